@@ -133,11 +133,11 @@ function partsOf({ name, items }: SexprList): string[] {
   const first = items.findIndex(isList);
   // Pads can't be locked any more, and whether a text keeps upright has a list of its own.
   const written = items.slice(0, first < 0 ? items.length : first) as string[];
-  const values = written
+  const read = written
     .filter((item) => !OLD_WORDS.has(`${name} ${item}`))
     .map((item, i) => (name === "at" && i === 2 ? fullTurns(item) : valueIn(item)));
+  const values = name === "layers" ? inOrder(read.join(" ")) : read;
   if (name === "at" && values.length === 2) values.push("0");
-  if (name === "layers") values.sort();
   const rest = items.slice(written.length).flatMap((item) => {
     if (!isList(item)) return item;
     return item.name === "effects" ? partsOf(item) : plain(item);
@@ -147,11 +147,14 @@ function partsOf({ name, items }: SexprList): string[] {
   const isUnplated = name === "pad" && values[1] === "np_thru_hole";
   const told = rest
     .filter((part) => !USUAL.test(part) && !usual?.test(part))
-    .map((part) => (isUnplated ? part.replace("(layers *.Cu", "(layers F.Cu B.Cu") : part));
+    .map((part) => (isUnplated ? part.replace(/(?<=^\(layers ).*(?=\))/, withOuterCopper) : part));
   // Those that another project's copy or "Save as" began with keep that project's name until the next save.
   const isUnnamed = name === "project" || (name === "fill" && told.length > 0);
   return [...(isUnnamed ? [] : values), ...(name === "pts" ? told : told.sort())];
 }
+
+const inOrder = (layers: string): string[] => layers.split(" ").sort();
+const withOuterCopper = (layers: string): string => inOrder(layers.replace("*.Cu", "F.Cu B.Cu")).join(" ");
 
 /** Some KiCads write more zeros, and some have one word for both outer layers. */
 const valueIn = (atom: string): string =>
