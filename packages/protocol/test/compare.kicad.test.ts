@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   boardPads,
@@ -105,6 +105,53 @@ pcbnew.SaveBoard(sys.argv[3], board)
     }
   },
 );
+
+test("nothing is told of a board of KiCad 5 or earlier that a newer one has saved, but what was changed is", () => {
+  const board = `(kicad_pcb (version 20171130) (host pcbnew 5.1.9)
+  (general (thickness 1.6) (drawings 3))
+  (page A4)
+  (layers (0 Top signal) (1 GND power hide) (2 In2.Cu signal) (31 Bottom signal) (37 F.SilkS user) (44 Edge.Cuts user))
+  (setup (last_trace_width 0.25) (trace_min 0.2) (via_size 0.8) (pad_to_mask_clearance 0.1) (aux_axis_origin 0 0))
+  (net 0 "")
+  (net 1 VCC)
+  (net 2 "Net-(R1-Pad2)")
+  (net_class Default "" (clearance 0.2) (trace_width 0.25) (via_dia 0.8) (via_drill 0.4) (add_net VCC))
+  (module Old:R (layer Top) (tedit 59C3116D) (tstamp 5836B143) (at 10 10 90)
+    (path /52787A27/5836B149)
+    (fp_text reference R1 (at 0 -2 90) (layer F.SilkS) (effects (font (size 1 1) (thickness 0.15))))
+    (fp_text value 10k (at 0 2 90) (layer F.SilkS) hide (effects (font (size 1 1) (thickness 0.15))))
+    (fp_line (start 0.5 0.85) (end -0.5 0.85) (layer F.SilkS) (width 0.15))
+    (fp_poly (pts (xy 0 0) (xy 1 0) (xy 1 1)) (layer F.SilkS) (width 0.1))
+    (fp_circle (center 0 0) (end 1 0) (layer F.SilkS) (width 0.1))
+    (fp_arc (start 0 0) (end 1 0) (angle 90) (layer F.SilkS) (width 0.1))
+    (pad 1 thru_hole circle (at -1 0 90) (size 1.3 1.3) (drill 0.8) (layers *.Cu *.Mask) (net 1 VCC))
+    (pad 2 smd rect (at 1 0 90) (size 1 1.3) (layers Top F.Paste F.Mask) (net 2 "Net-(R1-Pad2)"))
+    (model Old/R.wrl (at (xyz 0.1 0 0)) (scale (xyz 1 1 1)) (rotate (xyz 0 0 0)))
+  )
+  (gr_line (start 0 0) (end 50 0) (angle 90) (layer Edge.Cuts) (width 0.1))
+  (gr_arc (start 30 30) (end 40 30) (angle 90) (layer Edge.Cuts) (width 0.1) (tstamp 5A))
+  (gr_text "V 1" (at 5 5) (layer F.SilkS) (effects (font (size 1 1) (thickness 0.15))))
+  (segment (start 10 11) (end 20 11) (width 0.25) (layer Top) (net 1) (status 30))
+  (segment (start 20 11) (end 30 11) (width 0.25) (layer GND) (net 1) (tstamp 5836B1AA) (status C00000))
+  (via (at 20 11) (size 0.8) (drill 0.4) (layers Top Bottom) (net 1) (tstamp 5836B1AB))
+  (zone (net 1) (net_name VCC) (layer GND) (tstamp 5836B1AC) (hatch edge 0.508)
+    (connect_pads (clearance 0.5)) (min_thickness 0.25)
+    (fill (arc_segments 16) (thermal_gap 0.5) (thermal_bridge_width 0.5))
+    (polygon (pts (xy 1 1) (xy 40 1) (xy 40 20))))
+)`;
+  const dir = scratch("old");
+  const [old, saved] = [join(dir, "old.kicad_pcb"), join(dir, "saved.kicad_pcb")];
+  const told = (text: string) => {
+    writeFileSync(old, text);
+    pcbnew("pcbnew.SaveBoard(sys.argv[2], pcbnew.LoadBoard(sys.argv[1]))", old, saved);
+    return withoutRedrawn(compareTexts("pcb", board, readFileSync(saved, "utf8"))!).map(words);
+  };
+  expect(told(board)).toEqual([]);
+  const changed = board
+    .replace("(at 10 10 90)", "(at 60 10 90)")
+    .replace("(via (at 20 11) (size 0.8)", "(via (at 20 11) (size 0.9)");
+  expect(told(changed)).toEqual(["changed R1 (10k): moved", "changed Via: size 0.8 → 0.9 mm"]);
+});
 
 test("another symbol is named, with what came along", () => {
   const sheet = (lib: string, more = "") =>

@@ -9,6 +9,7 @@ import { arcEnds } from "./arcs.js";
 import { byteMap } from "./bytes.js";
 import { layerLabel, layerNames, type OwnNames } from "./layers.js";
 import { unescapeNet } from "./nets.js";
+import { isTakenOver, renewal, renewedForm } from "./oldboards.js";
 import { type SettingsChange, settingsChanged } from "./settings.js";
 import { atoms, child, children, isList, num, parseSexpr, plainPoints, type SexprList, unread } from "./sexpr.js";
 
@@ -47,14 +48,17 @@ export type ItemChange =
  * texts alone are read: a large board of which little changed takes a tenth of the time that all its items would.
  */
 export function compareTexts(kind: TextKind, before: string, after: string): ItemChange[] | undefined {
-  const [older, newer] = [before, after].map(itemForms);
-  if (!older || !newer) return undefined;
-  const items = [statesIn(kind, unmatched(older, newer)), statesIn(kind, unmatched(newer, older))] as const;
+  const [read, newer] = [before, after].map(itemForms);
+  if (!read || !newer) return undefined;
+  // The net classes went into the project's settings then.
+  const items = isTakenOver(read.root, newer.root) && read.items.filter(({ form }) => form.name !== "net_class");
+  const older = items ? { ...read, items } : read;
+  const states = [statesIn(kind, unmatched(older, newer)), statesIn(kind, unmatched(newer, older))] as const;
   const symbols = [libSymbols(older.root), libSymbols(newer.root)] as const;
   return [
     ...settingsChanged(older.root, newer.root).map(settingsChange),
     ...repinned(older, newer, symbols),
-    ...compareItems(...items, symbols),
+    ...compareItems(...states, symbols),
   ];
 }
 
@@ -246,10 +250,12 @@ function fieldChanges(before: SexprList, after: SexprList, told: readonly string
 /** Top-level lists that are no design items. */
 const HEADER = new Set([
   "version",
+  "host",
   "generator",
   "generator_version",
   "general",
   "paper",
+  "page",
   "title_block",
   "layers",
   "setup",
@@ -281,10 +287,16 @@ function itemForms(text: string): Forms | undefined {
   const forms = root.items.filter((item): item is SexprList => isList(item) && !HEADER.has(item.name));
   const library = child(root, "lib_symbols");
   const nets = new Map([...netNames(root)].map(([code, name]) => [code, JSON.stringify(name)]));
+  const renew = renewal(root);
   return {
     root,
-    items: forms.map((form) => {
-      const text = textOf(form).replace(NET, (_, code, name) => `(net ${name ?? nets.get(code) ?? code})`);
+    items: forms.map((written) => {
+      const renewed = renew?.(textOf(written));
+      const form = renewed === undefined ? written : renewedForm(renewed);
+      const text = (renewed ?? textOf(written)).replace(
+        NET,
+        (_, code, name) => `(net ${name ?? nets.get(code) ?? code})`,
+      );
       const made = isTeardrop(form) ? MADE_ANEW : form.name === "footprint" && FILTERS;
       return { form, text: made ? text.replace(made, "") : text };
     }),
@@ -302,7 +314,7 @@ const netNames = (root: SexprList): ReadonlyMap<string, string> =>
   new Map(children(root, "net").map((net) => atoms(net) as [string, string]));
 
 /** A number, and its name where that stands beside it: in a pad's own list, in a zone's next one. */
-const NET = /\(net (\d+)(?:(?: |\)\s*\(net_name )("(?:[^"\\]|\\.)*"))?\)/g;
+const NET = /\(net (\d+)(?:(?: |\)\s*\(net_name )("(?:[^"\\]|\\.)*"|[^\s()"]+))?\)/g;
 
 export const isTeardrop = (form: SexprList): boolean =>
   form.name === "zone" && children(unread(form), "attr").some((attr) => child(attr, "teardrop"));

@@ -2,6 +2,7 @@
 
 import { firstFew } from "../text.js";
 import { isOwnName } from "./layers.js";
+import { isTakenOver, layerTable } from "./oldboards.js";
 import { atoms, child, children, isList, type SexprList } from "./sexpr.js";
 
 type Setting = readonly [name: string, value: string];
@@ -11,10 +12,13 @@ type Setting = readonly [name: string, value: string];
  * design.
  */
 const SETTINGS: readonly [heading: string, read: (root: SexprList) => Setting[]][] = [
-  ["Page", (root) => children(root, "paper").map((paper) => ["", atoms(paper).join(" ")])],
+  [
+    "Page",
+    (root) => ["paper", "page"].flatMap((name) => children(root, name)).map((paper) => ["", atoms(paper).join(" ")]),
+  ],
   ["Title block", (root) => inside(root, "title_block").map(titleLine)],
   ["Stackup", (root) => [...inside(root, "general").filter(isThickness), ...stackupOf(root)].flatMap(stackupSettings)],
-  ["Layers", (root) => inside(root, "layers").map(layerSetting)],
+  ["Layers", (root) => layerTable(root).map(layerSetting)],
   ["Board setup", (root) => inside(root, "setup").filter(isSetup).map(setting)],
   ["Text variables", (root) => children(root, "property").map(named)],
 ];
@@ -35,16 +39,25 @@ export interface SettingsChange {
 /** One for each heading under which two files differ; none when either has nothing in it. */
 export function settingsChanged(older: SexprList, newer: SexprList): SettingsChange[] {
   if (older.items.length === 0 || newer.items.length === 0) return [];
+  const takenOver = isTakenOver(older, newer);
   return SETTINGS.flatMap(([heading, read]) => {
     const [old, now] = [byName(read(older)), byName(read(newer))];
     const unit = MEASURED.has(heading) ? "mm" : "";
     const changes = [...new Set([...old.keys(), ...now.keys()])]
       .filter((name) => (old.get(name) ?? "") !== (now.get(name) ?? ""))
+      .filter((name) => !(takenOver && isLeftToKicad(heading, name)) || (old.has(name) && now.has(name)))
       .map((name) => `${name} ${settingChange(name, old.get(name), now.get(name), unit)}`.trim());
     const detail = firstFew(changes, SETTINGS_TOLD, ", ");
     return detail ? { heading, before: listOf(heading, old), after: listOf(heading, now), detail } : [];
   });
 }
+
+/**
+ * What KiCad 6 and later have in the project's settings, leave out where it is as usual, or add to each board. Taken
+ * over by one, a board has not changed in it.
+ */
+const isLeftToKicad = (heading: string, name: string): boolean =>
+  heading === "Board setup" || (heading === "Layers" && !name.endsWith(".Cu"));
 
 /** KiCad's names of lengths, as words; what it calls a length or an offset is in nanometres, or a share. */
 const LENGTH =
@@ -94,8 +107,7 @@ function named(list: SexprList): Setting {
   return [name, value.join(" ")];
 }
 
-function layerSetting(list: SexprList): Setting {
-  const [layer = "", type = "", shown] = atoms(list);
+function layerSetting([layer = "", type = "", shown]: readonly string[]): Setting {
   return [layer, isOwnName(layer, shown) ? `${type} ${shown}` : type];
 }
 
