@@ -61,6 +61,17 @@ it("after an Undo a pad that is back on the schematic's net is as it was, also w
   });
 });
 
+it("after an Undo a board keeps the names that an older KiCad gave its nets", () => {
+  const pad = (net: string) => `$& (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") (net 1 "${net}"))`;
+  const text = board("R1")
+    .replace('(path "/s0")', pad("Net-(R1-Pad1)"))
+    .replace("signal))", '$& (net 0 "") (net 1 "Net-(R1-Pad1)")');
+  const nets = [{ name: "unconnected-(R1-Pad1)", netClass: null, nodes: [{ ref: "R1", pin: "1" }] }];
+  const drawn = { ...netlist("R1"), nets } as unknown as Netlist;
+  const now = { board: text.replace('"1k"', '"2k"'), netlist: drawn };
+  expect(broughtAlong("a.kicad_pcb", now, { board: text, netlist: drawn }, null, true)).toBeNull();
+});
+
 it("what is left out of a Redo keeps its net, and so do the tracks to the parts that stay on it", () => {
   const on = (...nets: string[]) => {
     const [track, ...pads] = nets.map((net) => `(net ${net === "OLD" ? '1 "OLD"' : '2 "NEW"'})`);

@@ -8,7 +8,23 @@ import { turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { kicadCli, kicadMajor } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
-import { AMP, BOARD, demo, FILLS, files, give, PRO, R9, ROOT, SET, text, wire, withValue, working } from "./undoing.js";
+import {
+  AMP,
+  BOARD,
+  demo,
+  FILLS,
+  files,
+  give,
+  PRO,
+  R9,
+  ROOT,
+  SET,
+  save,
+  text,
+  wire,
+  withValue,
+  working,
+} from "./undoing.js";
 
 it("takes back what each chat did to the objects of one board, unless KiCad finds that a fault", async () => {
   const scene = await demo();
@@ -63,14 +79,27 @@ it("keeps the fills where an Undo leaves all that KiCad fills round as it was", 
     await hub.exclusive(projectId, () => tellFound(hub, projectId));
     return hub.state.projects[projectId]!.outside!.at(-1)!;
   };
+  // As an older KiCad named the net of a pin that is on none.
+  const names = ["unconnected-(U102-LV-Pad6)", "Net-(U102-Pad6)"] as const;
+  writeFileSync(join(scene.root, BOARD), text(scene, BOARD).replaceAll(...names));
   const one = await working(scene, "One");
   await one.draw({ op: "lock", refs: ["C202"] });
   await one.stop();
   const start = text(scene, BOARD);
+  expect(start).toContain(names[1]);
   const moved = await saved(start.replace("(at 113.665 106.045)", "(at 113.665 106.445)"));
   await saved(withValue(text(scene, BOARD), "R201", "1"));
   expect(await hub.restore(projectId, moved.before, { after: moved.after, undo: true })).toMatchObject({ ok: true });
   expect(text(scene, BOARD) === withValue(start, "R201", "1"), "every byte").toBe(true);
+
+  const old = text(scene, BOARD);
+  const functions = /\n\t+\(pinfunction .*/g;
+  save(scene, AMP);
+  const named = await saved(withValue(old.replace(functions, ""), "R202", "1"));
+  await saved(text(scene, BOARD).replace("(at 113.665 106.045)", "(at 113.665 106.445)"));
+  expect(await hub.restore(projectId, named.before, { after: named.after, undo: true })).toMatchObject({ ok: true });
+  const left = old.replace("(at 113.665 106.045)", "(at 113.665 106.445)");
+  expect(text(scene, BOARD) === left, "every byte, with the pins’ functions").toBe(true);
 });
 
 it("takes no fault of a via that was saved in a pour without filling that anew for the Undo’s", async () => {

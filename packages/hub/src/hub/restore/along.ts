@@ -257,6 +257,7 @@ function netsAlong(
   was: ReadonlyMap<string, FootprintInfo>,
   keepsNets: boolean,
 ): BoardOp[] {
+  const names = new Set(board.netNames());
   const pads = [...left].flatMap(([id, { footprint, pins }]) =>
     footprint.pads.flatMap(({ number, net }) => {
       if (number === "") return [];
@@ -264,13 +265,14 @@ function netsAlong(
       const to = netFor(pin, net);
       const [now, old] = [here.get(id), was.get(id)];
       const wasInStep = now !== undefined && !now.astray.has(number);
-      const follows = net !== to && wasInStep && (keepsNets || isLeftBehind({ number, net, to }, now, old));
+      const isUntouched = () => !(to && names.has(to)) && isOnlyNamed({ number, net, to }, now!);
+      const follows =
+        net !== to && wasInStep && (keepsNets ? !isUntouched() : isLeftBehind({ number, net, to }, now, old));
       return { ref: footprint.reference, number, net, pin: pin && asNow(pin, number, now), to, follows };
     }),
   );
   if (!pads.some(({ follows }) => follows)) return [];
 
-  const names = new Set(board.netNames());
   const staying = pads.flatMap(({ net, follows }) => (follows ? [] : { net }));
   const inUse = new Set([...copperItems(board), ...zones(board), ...staying].map(({ net }) => net));
   const kept = new Set(pads.flatMap(({ net, to }) => (net === to ? net : [])));
@@ -327,14 +329,21 @@ function asNow(pin: PadNetRequest, number: string, now: Placed | undefined): Pad
   return { net: pin.net, ...(pinfunction && { pinfunction }), ...(pintype && { pintype }) };
 }
 
+interface OnNet {
+  number: string;
+  net: string | undefined;
+  /** The schematic's net of the pad. */
+  to: string | undefined;
+}
+
+/** Whether a pad in step is on the nets that it was on, here and there: the board may have an older KiCad's names. */
+const isOnlyNamed = ({ number, net, to }: OnNet, { footprint, pins }: Placed): boolean =>
+  pins.get(number)?.net === to && footprint.pads.some((pad) => pad.number === number && pad.net === net);
+
 /**
  * Whether the schematic has a pad on another net now, and the pad has not come back to the one that it was on before.
  */
-function isLeftBehind(
-  { number, net, to }: { number: string; net: string | undefined; to: string | undefined },
-  here: Placed,
-  was: FootprintInfo | undefined,
-): boolean {
+function isLeftBehind({ number, net, to }: OnNet, here: Placed, was: FootprintInfo | undefined): boolean {
   if (here.pins.get(number)?.net === to) return false;
   const old = was?.pads.find((pad) => pad.number === number);
   return !old || old.net !== net;
