@@ -233,4 +233,9 @@ test("takes a net that KiCad alone names otherwise for no difference, but one th
     `R1: ${label}`,
     "R2: net of pad 1: Net-(R2-Pad1) on the board, Net-(R1-Pad1) in the schematic",
   ]);
+  const none = netlistOf([part("R1", "1k", "a", "unconnected-(R1-Pad1)"), part("R2", "1k", "b", "GND")]);
+  const alone = (other: string) =>
+    partsApart(boardOf([placed("R1", "1k", "a", "Net-(R1-Pad1)"), placed("R2", "1k", "b", other)]), none);
+  expect(alone("GND")).toEqual([]);
+  expect(alone("Net-(R1-Pad1)").map(({ ref }) => ref)).toEqual(["R1", "R2"]);
 });

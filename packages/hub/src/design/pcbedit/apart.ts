@@ -6,6 +6,7 @@ import type { PartApart } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { renamedOn } from "../../kicad/renamed.js";
 import { match, pinsOf, sharedReferences, updates } from "./sync.js";
 
@@ -20,8 +21,16 @@ export function partsApart(board: BoardFile, netlist: Netlist): PartApart[] {
   const orphans = footprints.filter((each) => !placed.has(each));
 
   const renamed = renamedOn({ board, netlist });
-  const isSame: SameNet = (own, pin) =>
-    [own, pin].every((net) => net?.startsWith("Net-(")) && renamed.get(unescapeNet(own!)) === unescapeNet(pin!);
+  const onNets = groupBy(
+    footprints.flatMap(({ pads }) => pads),
+    ({ net }) => net,
+  );
+  const isSame: SameNet = (own, pin) => {
+    if (!own?.startsWith("Net-(") || !pin) return false;
+    // Up to KiCad 5 a pin that is on none had such a net as well.
+    if (pin.startsWith("unconnected-(")) return onNets.get(own)?.length === 1;
+    return pin.startsWith("Net-(") && renamed.get(unescapeNet(own)) === unescapeNet(pin);
+  };
 
   const apart = parts.flatMap((part) => {
     const own = matched.get(part);
