@@ -13,6 +13,7 @@ const LEFT_OFF_WORDS = {
   "no solder paste on its pads": "No paste",
   "a mounting hole": "Hole",
   "a via": "Via",
+  "a fiducial": "Fiducial",
   "on no board copy": "Not on copy",
   "a reference unlike a part’s": "Reference",
 } as const;

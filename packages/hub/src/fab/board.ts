@@ -120,6 +120,7 @@ export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
   if (isBare(footprint)) return "no solder paste on its pads";
   if (isHole(footprint)) return "a mounting hole";
   if (isVia(footprint)) return "a via";
+  if (isFiducial(footprint)) return "a fiducial";
   if (excludeFromPos) return "excluded from placement files";
   return boardOnly ? "board only" : undefined;
 }
@@ -188,6 +189,10 @@ const isHole = (footprint: FootprintInfo): boolean =>
   isMount(footprint) &&
   !isNumbered(footprint.properties) &&
   unique(footprint.pads.flatMap(({ number }) => number || [])).length <= 1;
+
+/** Some have paste on their one pad, as those that came from Eagle do. */
+const isFiducial = ({ reference, libId, pads, properties }: FootprintInfo): boolean =>
+  pads.length === 1 && (/^FID\d/.test(reference) || /fiducial/i.test(libId)) && !isNumbered(properties);
 
 /** Some footprints draw their paste themselves, smaller than the pads. */
 const PASTE = new Set(["F.Paste", "B.Paste"]);

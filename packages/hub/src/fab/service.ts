@@ -94,6 +94,7 @@ const UNBOUGHT: readonly (LeftOffReason | undefined)[] = [
   "DNP by a field",
   "a mounting hole",
   "a via",
+  "a fiducial",
 ];
 
 const ORDER_TARGETS: readonly OrderTarget[] = ["board", "panel"];

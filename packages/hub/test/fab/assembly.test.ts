@@ -109,6 +109,8 @@ describe("the assembly files", () => {
         part("R7", { LCSC: "C1", Note: "DNP" }),
         part("I2C-1", { LCSC: "C4" }),
         part("FID1", { paste: "Mask" }),
+        `(footprint "MICRO-FIDUCIAL" (layer "F.Cu") (at 0 0) (attr through_hole) (property "Reference" "FID2")
+          (pad "1" smd circle (at 0 0) (size 0.6 0.6) (layers "F.Cu" "F.Paste" "F.Mask")))`,
         part("TP1", { paste: "Mask", LCSC: "C5" }),
         part("TP3", { paste: "Mask", type: "through_hole", side: "B" }),
         `(footprint "Lib:HOLE" (layer "F.Cu") (at 0 0) (attr through_hole) (property "Reference" "MH1")
@@ -147,6 +149,7 @@ describe("the assembly files", () => {
     expect(leftOff.map(({ ref, why }) => `${ref}: ${why}`)).toEqual([
       "C9: excluded from placement files",
       "FID1: no solder paste on its pads",
+      "FID2: a fiducial",
       "I2C-1: a reference unlike a part’s",
       "MH1: a mounting hole",
       "Q7: excluded from the BOM",
