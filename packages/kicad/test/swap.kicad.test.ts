@@ -58,7 +58,7 @@ const SYMBOLS = [ONE, BOTH, OTHER, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TU
 const library = () =>
   new Map([
     ...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const),
-    ...librarySymbols("Amplifier_Operational:LM358", "Device:C", "Device:L", "Device:R", "power:GND"),
+    ...librarySymbols("Amplifier_Operational:LM358", "Device:C", "Device:L", "Device:LED", "Device:R", "power:GND"),
   ]);
 
 /** A design of one sheet, drawn by the operations. */
@@ -413,6 +413,21 @@ test("a wire's end under a new pin is told, but not a wire that crosses it or is
   expect(covered).toEqual([
     "Pin 2 (B) of U1 is drawn over a wire’s end at (92.71, 101.6), and seems to be joined to it: move one of them.",
   ]);
+});
+
+test("a wire that leads off at the old pin is led on to a pin that the new symbol draws past", () => {
+  const wire: SheetOp = {
+    op: "wire",
+    points: [
+      [93.98, 101.6],
+      [93.98, 114.3],
+    ],
+  };
+  const { project } = drawn([place("Made:OLD", "D1", 101.6, 101.6), wire]);
+  const pinNets = new Map([["D1.1", "Net-(D1-A)"]]);
+  const request = { ref: "D1", lib: "Device:LED", pins: { 1: "1", 2: "2" } };
+  const { summary } = swapSymbol(project, request, { library: library(), pinNets });
+  expect(summary).toContain("reconnected moved pins D1.1→1 by wire");
 });
 
 test("two old pins on one net may go to one new pin while another stays open", () => {

@@ -160,13 +160,14 @@ export function route(sheet: SheetFile, start: SheetPoint, pin: SymbolPin, kept:
   // The pin itself is a line as well: a wire comes from outside.
   const drawn: Segment = [end, outFrom(pin, -pin.length)];
   const lines = [...buses, ...wires.map(({ a, b }): Segment => [a, b]), drawn];
+  const bodies = bodiesOn(sheet).map((box) => (inside(box, end) ? upTo(box, pin) : box));
   const clear = (path: SheetPoint[]) =>
     pieces(path).every((piece, i) => {
       const [a, b] = piece;
       if (!equal(a.x, b.x) && !equal(a.y, b.y)) return false;
       if (points.some(({ at }) => within(piece, at))) return false;
       if (lines.some((line) => overlaps(piece, line))) return false;
-      if (bodiesOn(sheet).some((box) => crosses(box, piece))) return false;
+      if (bodies.some((box) => crosses(box, piece))) return false;
       if (kept.some((segment) => touches(piece, segment))) return false;
       const bends = i < path.length - 2;
       return !bends || !(entriesAt.has(key(b)) || lines.some((line) => within(line, b)));
@@ -179,6 +180,14 @@ export function route(sheet: SheetFile, start: SheetPoint, pin: SymbolPin, kept:
     })
     .sort((a, b) => a.length - b.length || lengthOf(a) - lengthOf(b))[0];
 }
+
+/** A body without what it draws farther out than a pin's end, as an LED does its rays: wires lead off there. */
+const upTo = ({ x0, y0, x1, y1 }: Bounds, { at, out }: SymbolPin): Bounds => ({
+  x0: out.x < 0 ? at.x : x0,
+  y0: out.y < 0 ? at.y : y0,
+  x1: out.x > 0 ? at.x : x1,
+  y1: out.y > 0 ? at.y : y1,
+});
 
 /** The rotation that turns a power symbol's body toward a direction on the sheet. */
 export function powerRotation(library: CstList, direction: SheetPoint): 0 | 90 | 180 | 270 {
