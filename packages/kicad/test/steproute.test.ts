@@ -1978,7 +1978,9 @@ test("a way to an end that is walled in is not looked for everywhere", () => {
     return `(segment (start ${from}) (end ${to}) (width 0.3) (layer "F.Cu") (net "WALL"))`;
   });
   const { failed, states } = routeStep(board(EDGE, ...TWO, ...ring), step(["A"], { viaBudget: 0 }), rules);
-  expect(failed).toMatchObject([{ why: "no path in a 16 mm corridor", shut: [{ pin: "U2.1", by: ["WALL"] }] }]);
+  expect(failed).toMatchObject([
+    { why: "no path in a 16 mm corridor", shut: [{ pin: "U2.1", by: ["WALL"], width: 0.2 }] },
+  ]);
   expect(states).toBeLessThan(50_000);
 });
 

@@ -563,7 +563,11 @@ test("of a supply that makes room only as a whole, and takes a longer way then, 
   const boardWith = (...tracks: string[]) => boardOf(...parts, ...tracks);
   const board = boardWith(track("A", "0 0", "10 0"), track("A", "10 0", "20 0"));
   const drawn = { routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
-  const shut = { ...failed[0]!, inWay: ["10 0>20 0"], shut: [{ pin: "J1.1", by: ["A"] }] };
+  const shut = {
+    ...failed[0]!,
+    inWay: ["10 0>20 0"],
+    shut: [{ pin: "J1.1", by: ["A"], width: 0.2, layers: ["F.Cu"] }],
+  };
   const way = { net: "B", from: "J1.1", to: "J2.1", path: [], length: 1, vias: 0 };
   const round = boardWith(track("A", "0 0", "0 30"), track("A", "0 30", "20 0"));
   const all = { ...drawn, board: round, routed: [way], failed: [] };
@@ -651,16 +655,21 @@ test("an agent is told to move or change only the end that is shut in, and by wh
   const chip = part("U1", "0 0", ["B", "0 0", 1, gpio], ["B", "0 2"], ...others);
   const board = boardOf(chip, part("R1", "9 0", ["B", "0 0"]));
   const told = (from: string, shut?: string, room?: Parameters<typeof closedNote>[4], pinned = new Set<string>()) => {
-    const link = { ...failed[0]!, from, to: "R1.1", ...(shut && { shut: [{ pin: shut, by: ["A", "C"] }] }) };
+    const link = {
+      ...failed[0]!,
+      from,
+      to: "R1.1",
+      ...(shut && { shut: [{ pin: shut, by: ["A", "C"], width: 0.2, layers: ["F.Cu", "B.Cu"], via: 0.6 }] }),
+    };
     const result = { failed: [link], routed: [], rejoined: [], ripped: 0, states: 0, drawn: [], board };
     const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
     return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2), room, { pinned });
   };
-  const no = "Other tracks leave B no way:";
+  const [no, size] = ["Other tracks leave B no way:", "for a track of 0.2 mm on F.Cu, B.Cu with vias of 0.6 mm"];
   expect(["U1.1", "U1.2", "R1.1"].map((pin) => told(pin === "U1.2" ? pin : "U1.1", pin))).toEqual([
-    `U1.1 is shut in by tracks of A, C. ${no} take another pin.`,
-    `U1.2 is shut in by tracks of A, C. ${no} move what is in their way.`,
-    `R1.1 is shut in by tracks of A, C. ${no} move R1.`,
+    `U1.1 is shut in by tracks of A, C ${size}. ${no} take another pin.`,
+    `U1.2 is shut in by tracks of A, C ${size}. ${no} move what is in their way.`,
+    `R1.1 is shut in by tracks of A, C ${size}. ${no} move R1.`,
   ]);
   expect(told("U1.2")).toBe(`${no} move R1.`);
   expect(told("U1.2", undefined, undefined, new Set(["R1"]))).toBe(`${no} move what is in their way.`);

@@ -265,6 +265,7 @@ export function drawMissing(
   const crossed = round.length > 0 ? round : [...across.values()];
   const near = crossed.length > 0 ? crossed : shut.flatMap(({ obstacles }) => obstacles);
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
+  const [size, layers] = [sizeOf(work.spec, connection.net), [...layersOf(work.spec, connection.net)]];
   const barring = mayLook ? barredBy(work, connection, across.size > 0, shut) : null;
   const barred = !barring && across.size > 0 ? barredInTurn(work, i, firstAcross) : barring;
   return {
@@ -278,6 +279,9 @@ export function drawMissing(
       shut: shut.map(({ end }, i) => ({
         pin: end.name,
         by: [...(atEnds[i]?.keys() ?? [])].filter((net) => net !== null),
+        width: connection.width ?? size.width,
+        layers,
+        ...(work.spec.viaBudget !== 0 && layers.length > 1 && { via: size.via.size }),
       })),
     }),
   };

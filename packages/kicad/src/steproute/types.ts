@@ -325,8 +325,11 @@ export interface FailedConnection {
   closedBy?: string[];
   /** The tracks and vias on the board that its way would run across, by their uuids. */
   inWay?: string[];
-  /** Its pads out of which no track leads, and the nets whose tracks shut each in. */
-  shut?: { pin: string; by: string[] }[];
+  /**
+   * Its pads out of which no track leads, and the nets whose tracks shut each in: for a track so wide on these layers, and
+   * where it may have vias for such, in mm.
+   */
+  shut?: { pin: string; by: string[]; width: number; layers: string[]; via?: number }[];
   /** The parts without which there is a way. */
   without?: string[];
   /** That way: where the parts keep off it, it may stay. */

@@ -299,8 +299,12 @@ export function closedNote(
   const whose = firstFew(unique(closed.map(({ net }) => net)), MOST_PARTS, ", ");
   const pins = unique(closed.flatMap(({ shut = [] }) => shut.map(({ pin }) => pin)));
   const walls = pins.flatMap((pin) => {
-    const by = unique(closed.flatMap(({ shut = [] }) => shut.flatMap((each) => (each.pin === pin ? each.by : []))));
-    return by.length > 0 ? `${pin} is shut in by tracks of ${firstFew(by, MOST_WALLS, ", ")}` : [];
+    const at = closed.flatMap(({ shut = [] }) => shut.filter((each) => each.pin === pin));
+    const by = unique(at.flatMap((each) => each.by));
+    const { width, via, layers } = at[0]!;
+    // A finer track, a smaller via or another layer may yet lead out.
+    const size = `a track of ${width} mm on ${layers.join(", ")}${via === undefined ? "" : ` with vias of ${via} mm`}`;
+    return by.length > 0 ? `${pin} is shut in by tracks of ${firstFew(by, MOST_WALLS, ", ")} for ${size}` : [];
   });
   const told = (text: string) => (why ? `${why}. ${text}` : text);
   const toldWhy = (text: string) => told([firstFew(walls, MOST_PARTS, "; "), text].filter(Boolean).join(". "));
