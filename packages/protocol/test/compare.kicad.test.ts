@@ -372,6 +372,9 @@ test("a person is told no other ids, net numbers and places in the file, but a p
   const toldOfSheet = (now: string) => withoutRedrawn(compareTexts("sch", symbolOf6, now)!).map(words);
   expect(toldOfSheet(symbolOf9)).toEqual([]);
   expect(toldOfSheet(symbolOf9.replace("(dnp no)", "(dnp yes)"))).toEqual(["changed R1: dnp no → yes"]);
+  const named = (y: number) =>
+    `(kicad_sch (sheet (at 0 0) (size 9 9) (uuid "s") (property "Sheetname" "Power" (at 0 ${y} 0))))`;
+  expect(withoutRedrawn(compareTexts("sch", named(0), named(5))!).map(words)).toEqual(["changed Sheet Power: edited"]);
   // KiCad 9 writes a way of the via's own, KiCad 10 also that it has none.
   const via = (tenting: string) => `(kicad_pcb (via (at 0 0) ${tenting} (uuid "v")))`;
   const toldOfVia = (from: string, to: string) =>

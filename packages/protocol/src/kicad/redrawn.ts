@@ -108,9 +108,9 @@ function fieldIn(list: string, first = ""): string | undefined {
 /** A hidden field without its place, which those of older boards lack; empty for an empty field. */
 function fieldText(name: string, [, value = "", ...drawn]: readonly string[]): string {
   if (value === "") return "";
-  // They were fields up to KiCad 7.
-  if (/^Sheet(?:file|name)$/.test(name)) return `(${name.toLowerCase()} ${value})`;
   const isHidden = drawn.includes("hide") || !drawn.some((part) => part.startsWith("(at "));
+  // A footprint had these as fields up to KiCad 7. Those of a sheet are drawn beside it.
+  if (isHidden && /^Sheet(?:file|name)$/.test(name)) return `(${name.toLowerCase()} ${value})`;
   return `(property ${[name, value, ...(isHidden ? [] : drawn)].join(" ")})`;
 }
 
