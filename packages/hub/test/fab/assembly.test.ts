@@ -942,10 +942,10 @@ it("keeps a holder's number when its fuse gets another value, but not that of a 
 });
 
 it("tells which zones the order files have otherwise than the board", () => {
-  const was = new Map(Object.entries({ "GND F.Cu": 1000, "GND B.Cu": 1000, "+5V F.Cu": 4 }));
+  const was = new Map(Object.entries({ "GND F.Cu": 1000, "GND B.Cu": 1000, "+5V F.Cu": 4, "VBAT F.Cu": 20 }));
   const is = new Map(Object.entries({ "GND F.Cu": 1004, "GND B.Cu": 900, "+5V F.Cu": 4.5, "VIN F.Cu": 30 }));
   expect(filledAnew(was, is).map(({ text }) => text)).toEqual([
-    expect.stringContaining(": GND B.Cu 1000 → 900 mm², VIN F.Cu 0 → 30 mm². Fill them in KiCad"),
+    expect.stringContaining(": GND B.Cu 1000 → 900 mm², VBAT F.Cu 20 → 0 mm², VIN F.Cu 0 → 30 mm². Fill them in KiCad"),
   ]);
   expect(filledAnew(was, was)).toEqual([]);
 });

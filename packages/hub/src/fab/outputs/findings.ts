@@ -139,11 +139,13 @@ export const readUnfilled = (fault: string): FabFinding =>
 
 /** Zones may have been filled by another KiCad, or by other rules than the project has now. */
 export function filledAnew(was: ReadonlyMap<string, number>, is: ReadonlyMap<string, number>): FabFinding[] {
-  const areas = [...is].map(([plane, area]) => ({ plane, area, before: was.get(plane) ?? 0 }));
+  // A plane that lost all its copper is no longer among them.
+  const planes = unique([...was.keys(), ...is.keys()]);
+  const areas = planes.map((plane) => ({ plane, area: is.get(plane) ?? 0, before: was.get(plane) ?? 0 }));
   const changed = areas.filter(({ area, before }) => Math.abs(area - before) > Math.max(1, SLIGHT * before));
   if (changed.length === 0) return [];
-  const planes = changed.map(({ plane, area, before }) => `${plane} ${before.toFixed(0)} → ${area.toFixed(0)} mm²`);
-  const text = `These files have the zones as the board’s rules fill them now, not as the board has them: ${firstFew(planes, 3, ", ")}. Fill them in KiCad, too (key B), and save: only then its DRC and Vesk’s checks judge the same copper.`;
+  const told = changed.map(({ plane, area, before }) => `${plane} ${before.toFixed(0)} → ${area.toFixed(0)} mm²`);
+  const text = `These files have the zones as the board’s rules fill them now, not as the board has them: ${firstFew(told, 3, ", ")}. Fill them in KiCad, too (key B), and save: only then its DRC and Vesk’s checks judge the same copper.`;
   return [veskFinding("F-zones", "outputs", "warning", text, "Zones filled anew · fill them in KiCad")];
 }
 
