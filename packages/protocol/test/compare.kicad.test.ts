@@ -423,7 +423,7 @@ test("a file's own settings are told by their headings, but not what KiCad numbe
     '(rev "1")',
     1.6,
     0.035,
-    '(0 "F.Cu" signal) (31 "B.Cu" signal) (9 "F.Adhes" user)',
+    '(0 "F.Cu" signal) (31 "B.Cu" signal) (9 "F.Adhes" user) (49 F.Fab user hide)',
     "(tenting front back)",
   );
   const newer = board(
@@ -431,7 +431,7 @@ test("a file's own settings are told by their headings, but not what KiCad numbe
     '(rev "2") (comment 1 "New")',
     1,
     0.07,
-    '(0 "F.Cu" signal "VCC") (4 "In1.Cu" power) (2 "B.Cu" signal) (9 "F.Adhes" user "F.Adhesive")',
+    '(0 "F.Cu" signal "VCC") (4 "In1.Cu" power) (2 "B.Cu" signal) (9 "F.Adhes" user "F.Adhesive") (35 "F.Fab" user)',
     "(tenting (front yes) (back yes)) (capping no) (pad_to_mask_clearance 0.05) (aux_axis_origin 10 -20) (pcbplotparams (mode 2))",
   );
   const changes = compareTexts("pcb", older, newer)!;

@@ -24,9 +24,12 @@ export const WRITTEN_OUT: ReadonlyMap<string, string> = new Map(
 /** The layers that a board gives names of their own, by KiCad's names. */
 export type OwnNames = readonly (readonly [layer: string, own: string])[];
 
-/** Whether the name that a layer table has for a layer is one that somebody gave it. KiCad writes its own there, too. */
+/**
+ * Whether the name that a layer table has for a layer is one that somebody gave it. KiCad writes its own there, too, and
+ * up to version 5 "hide" for a layer that isn't shown.
+ */
 export const isOwnName = (layer: string, shown: string | undefined): shown is string =>
-  Boolean(shown) && shown !== layer && shown !== WRITTEN_OUT.get(layer);
+  Boolean(shown) && shown !== layer && shown !== WRITTEN_OUT.get(layer) && shown !== "hide";
 
 /** @param table the layer table's entries: KiCad's name, and the one shown if there is any */
 export const ownNames = (table: Iterable<readonly [layer: string, shown: string | undefined]>): OwnNames =>
