@@ -1453,9 +1453,13 @@ test("a pad that others' tracks shut in is led on from its net's own via, also w
     `(segment (start ${a!.join(" ")}) (end ${b!.join(" ")}) (width 0.2) (layer "${layer}") (net "${net}"))`;
   const own = [track("A", "F.Cu", [0, 0], [-2, 0]), track("A", "B.Cu", [-2, 0], [-2, 4])];
   const via = '(via (at -2 0) (size 0.5) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))';
-  const corners: [number, number][] = [[-2.6, -0.6], [0.8, -0.6], [0.8, 0.6], [-2.6, 0.6]]; // biome-ignore format: a ring
+  const corners: [number, number][] = [[-2.6, -0.5], [0.8, -0.5], [0.8, 0.5], [-2.6, 0.5]]; // biome-ignore format: a ring
   const ring = corners.map((corner, i) => track("B", "F.Cu", corner, corners[(i + 1) % 4]!));
-  expect(drawn(board(EDGE, ...TWO, ...own, via, ...ring), step(["A"]), rules).why).toEqual([]);
+  const shut = board(EDGE, ...TWO, ...own, via, ...ring);
+  expect(drawn(shut, step(["A"]), rules).why).toEqual([]);
+  // What is to measure a supply at that very pad would have loads before it elsewhere.
+  const tapped = (...at: string[]) => drawn(shut, step(["A"], { taps: new Map([["U2.1", at]]) }), rules).routed.length;
+  expect([tapped(), tapped("U1.1")]).toEqual([1, 0]);
 });
 
 test("a pad far from its plane is joined to it by a track", () => {

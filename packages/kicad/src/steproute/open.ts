@@ -355,8 +355,12 @@ type Pieces = [NetItem[], NetItem[]];
  * Whether a link leads to what measures a supply from where it is to do so: elsewhere on its copper, loads come
  * between.
  */
-const isSensed = ({ taps }: RouteStepSpec, { a, b }: Pick<UnroutedLink, "a" | "b">): boolean =>
-  !!taps?.get(a)?.includes(b) || !!taps?.get(b)?.includes(a);
+const isSensed = (spec: RouteStepSpec, { a, b }: Pick<UnroutedLink, "a" | "b">): boolean =>
+  leavesFrom(spec, a, b) || leavesFrom(spec, b, a);
+
+/** Whether a tap's line is to begin at a pad. */
+export const leavesFrom = ({ taps }: RouteStepSpec, tap: string, pad: string): boolean =>
+  taps?.get(tap)?.includes(pad) ?? false;
 
 /** A connection of a net with a plane, also as wide as the tracks that stood there. */
 function asStood(spec: RouteStepSpec, connection: StepConnection): StepConnection {

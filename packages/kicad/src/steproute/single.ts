@@ -33,7 +33,7 @@ import { viasBeside } from "./beside.js";
 import { acrossOn } from "./drops.js";
 import { leadsBetween, padEnd, placesOn } from "./ends.js";
 import { COST } from "./escapes.js";
-import { endsToAvoid, type Planes, refOf } from "./open.js";
+import { endsToAvoid, leavesFrom, type Planes, refOf } from "./open.js";
 import { isDirect } from "./pincap.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
 import {
@@ -195,8 +195,9 @@ function linksOnCopper(work: Work, connection: StepConnection): StepConnection[]
     placesOn(items, width)
       .sort((p, q) => distance(p.at, to) - distance(q.at, to))
       .slice(0, MOST_PLACES);
-  const from = near(one!, b.at).map((end) => ({ ...connection, a: end }));
-  const to = near(other!, a.at).map((end) => ({ ...connection, b: end }));
+  // Elsewhere on that copper, loads come between a tap and the pad that it is to leave from.
+  const from = leavesFrom(spec, b.name, a.name) ? [] : near(one!, b.at).map((end) => ({ ...connection, a: end }));
+  const to = leavesFrom(spec, a.name, b.name) ? [] : near(other!, a.at).map((end) => ({ ...connection, b: end }));
   return [...from, ...to].map((link) => ({ ...link, length: distance(link.a.at, link.b!.at) }));
 }
 
