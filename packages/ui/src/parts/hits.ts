@@ -84,13 +84,17 @@ export function supplierUrl(name: string, number: string): string | null {
   return DISTRIBUTORS.find(({ id }) => fits[id])?.url.replace("{part}", encodeURIComponent(number)) ?? null;
 }
 
+const MIGRATE = "in KiCad, select it in Preferences › Manage Symbol Libraries and press Migrate Libraries";
+
 export function libraryProblemText(problems: readonly LibraryProblem[]): string {
-  const why = ({ status, uri }: LibraryProblem) =>
+  // KiCad 5 and earlier wrote these, also to rescue symbols of an old schematic.
+  const isOld = ({ kind, uri }: LibraryProblem) => kind === "symbol" && uri.endsWith(".lib");
+  const why = (problem: LibraryProblem) =>
     ({
-      missing: `not found at ${uri}`,
-      unresolved: `unknown path variable in ${uri}`,
-      unsupported: "unsupported format",
-    })[status];
+      missing: `not found at ${problem.uri}`,
+      unresolved: `unknown path variable in ${problem.uri}`,
+      unsupported: `unsupported format${isOld(problem) ? `: ${MIGRATE}` : ""}`,
+    })[problem.status];
   // Symbols and footprints are often in libraries of one name.
   const isTwice = ({ nickname }: LibraryProblem) => problems.filter((one) => one.nickname === nickname).length > 1;
   const nameOf = (problem: LibraryProblem) => `${problem.nickname}${isTwice(problem) ? ` ${problem.kind}s` : ""}`;

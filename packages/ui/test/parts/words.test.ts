@@ -56,6 +56,8 @@ test("libraries of one name are told apart", () => {
   expect(libraryProblemText(problems)).toBe(
     "own symbols (unsupported format); lost (not found at /lost); own footprints (unsupported format)",
   );
+  const rescued = { ...problem("symbol", "old-rescue", "unsupported"), uri: "/old-rescue.lib" };
+  expect(libraryProblemText([rescued])).toContain("press Migrate Libraries");
 });
 
 test("a thermistor doesn't change with the resistors of its value, unless one number buys them all", () => {
