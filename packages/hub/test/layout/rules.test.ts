@@ -1175,7 +1175,7 @@ describe("The review", () => {
   });
 
   it.each([
-    [0.2, "info", " Its net classes keep 0.2 mm."],
+    [0.2, "info", " The board's net classes keep 0.2 mm, unless a pad or a custom rule allows less."],
     [0.05, "error", ""],
   ])(
     "blocks on KiCad's default minimum clearance only if a class of %s mm is too fine",

@@ -197,7 +197,8 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts, layout
     if (classClearance === undefined || below(classClearance, space)) tell("clearance", found, words, `${space} mm`);
     else {
       const { text } = againstFab(fab, found, words, `${space} mm`);
-      out.hit("LW-706", "clearance", `${text} Its net classes keep ${classClearance} mm.`, { severity: "info" });
+      const kept = `The board's net classes keep ${classClearance} mm, unless a pad or a custom rule allows less.`;
+      out.hit("LW-706", "clearance", `${text} ${kept}`, { severity: "info" });
     }
   }
 
