@@ -66,15 +66,32 @@ test.each([
   ["as the project has it", 0.5, 0.3, 0.5],
   ["at the edge", 0, 0, 0],
 ])("keeps the copper from the board's edge %s", async (_, rule, was, is) => {
-  const root = scratch("edge");
   const square = (gap: number, size: number) =>
     `(pts (xy ${gap} ${gap}) (xy ${size - gap} ${gap}) (xy ${size - gap} ${size - gap}) (xy ${gap} ${size - gap}))`;
-  const drawn = `(net 1) (net_name "GND") (layer "F.Cu") (uuid "1d3c0f8e-0000-4000-8000-000000000001")`;
-  const fill = `(fill yes (island_removal_mode 1)) (polygon ${square(0, 20)})`;
-  const text = `(kicad_pcb (version 20241229) (generator "pcbnew") (general (thickness 1.6))
+  const text = planeWithin("gr_rect (start 0 0) (end 20 20)", `(filled_polygon (layer "F.Cu") ${square(was, 20)})`);
+  expect(edgeGap(await filledBy(rule, text))).toBeCloseTo(is, 1);
+});
+
+test("keeps the copper from a round edge as it was, however often it is filled", async () => {
+  let text = await filledBy(0.3, planeWithin("gr_circle (center 10 10) (end 20 10)"));
+  const first = edgeGap(text);
+  for (let i = 0; i < 3; i++) text = await filledBy(0, text);
+  expect(edgeGap(text)).toBeCloseTo(first, 3);
+});
+
+/** A board with this outline and a plane all over it. */
+const planeWithin = (outline: string, fills = "") =>
+  `(kicad_pcb (version 20241229) (generator "pcbnew") (general (thickness 1.6))
     (layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user)) (net 0 "") (net 1 "GND")
-    (gr_rect (start 0 0) (end 20 20) (stroke (width 0.01) (type solid)) (fill no) (layer "Edge.Cuts"))
-    (zone ${drawn} ${fill} (filled_polygon (layer "F.Cu") ${square(was, 20)})))`;
+    (${outline} (stroke (width 0.01) (type solid)) (fill no) (layer "Edge.Cuts"))
+    (zone (net 1) (net_name "GND") (layer "F.Cu") (uuid "1d3c0f8e-0000-4000-8000-000000000001")
+      (fill yes (island_removal_mode 1)) (polygon (pts (xy 0 0) (xy 20 0) (xy 20 20) (xy 0 20))) ${fills}))`;
+
+const edgeGap = (text: string) => nearestPour(new BoardFile("a.kicad_pcb", text), 2)!.gap;
+
+/** The board as KiCad fills it where the project keeps copper so far from its edge. */
+async function filledBy(rule: number, text: string): Promise<string> {
+  const root = scratch("edge");
   const rules = { min_copper_edge_clearance: rule };
   writeFileSync(join(root, "a.kicad_pro"), JSON.stringify({ board: { design_settings: { rules } } }));
   const request = {
@@ -88,9 +105,8 @@ test.each([
   };
   const filled = await refill(request);
   if ("error" in filled) throw new Error(filled.error);
-  const gap = nearestPour(new BoardFile("a.kicad_pcb", filled.text), 2)!.gap;
-  expect(gap).toBeCloseTo(is, 1);
-});
+  return filled.text;
+}
 
 test("fills a board once there is room that KiCad saved on a full disk", async () => {
   const file = join(DEMOS, "ecc83/ecc83-pp.kicad_pcb");

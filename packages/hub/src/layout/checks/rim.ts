@@ -39,12 +39,16 @@ export function nearestToEdge(board: BoardFile, within: number): AtRim | null {
   return nearestOf([...found, nearestPour(board, within) ?? []].flat());
 }
 
-/** The same of filled zones alone. */
-export function nearestPour(board: BoardFile, within: number): AtRim | null {
+/** The same of filled zones alone, to the edge or to some lines of it. */
+export function nearestPour(
+  board: BoardFile,
+  within: number,
+  edge: readonly Pick<Chord, "a" | "b">[] = outlineOf(board).chords,
+): AtRim | null {
   const fills = zones(board).flatMap(({ keepout, net, fills }) =>
     keepout ? [] : [...fills].flatMap(([layer, all]) => all.map((polygon) => ({ net, layer, polygon }))),
   );
-  const near = outlineOf(board).chords.flatMap(({ a, b }) =>
+  const near = edge.flatMap(({ a, b }) =>
     fills.flatMap(({ net, layer, polygon }) => {
       let nearest: AtRim | undefined;
       someEdge(polygon, grow(boxOf([a, b]), within), (p, q) => {
