@@ -27,8 +27,8 @@ export function connectLayer(board: BoardFile, { net, from, to, layer }: Connect
 }
 
 /**
- * How wide a connection's track is, and the neck that lets it be less than its class asks. Where a `track` may be a neck, so may this: before the search by its straight way,
- * and then by the `points` that this found.
+ * How wide a connection's track is, and the neck that lets it be less than its class asks. Where a `track` may be a neck,
+ * so may this: before the search by its straight way, and then by the `points` that this found.
  */
 export function connectWidth(
   board: BoardFile,
