@@ -121,6 +121,10 @@ test("a part whose symbol the sheet lacks keeps no other from being changed", ()
   expect(sheet.undrawn().map((each) => properties(each).get("Reference"))).toEqual(["U6"]);
   const connect: SheetOp = { op: "connect", net: "A", pins: ["U6.1"] };
   expect(() => run("root.kicad_sch", [[connect]], {}, old)).toThrow("U6’s pins aren’t known: the schematic lacks its");
+  // Nor does one unit without its drawing keep the others from it.
+  const unit = old.replace('"Old:ROM") (at 20 20 0) (unit 1)', '"T:AMP") (lib_name "AMP_1") (at 20 20 0) (unit 2)');
+  const amp = place({ lib: "T:AMP", ref: "U6", unit: 1 });
+  expect(() => run("root.kicad_sch", [[amp], [connect]], {}, unit)).not.toThrow();
 });
 
 describe("place", () => {

@@ -292,15 +292,18 @@ function noPin(call: Call, units: readonly CstList[], target: string, wanted: st
   return `${target}’s pin “${wanted}” is in its unit ${unit}, which ${where}.`;
 }
 
+/** A placed symbol's pins; none where the sheet lacks its drawing, be it of one unit alone. */
+function drawnPins(call: Call, sym: CstList): readonly SymbolPin[] {
+  const lib = call.sheet.placedLib(sym);
+  return lib ? symbolPins(sym, lib) : [];
+}
+
 /** So many pins of a part are named. */
 const MOST_NAMED = 40;
 
 /** A part's pins in words: "1 (K), 2 (A)". */
 function pinsOf(call: Call, units: readonly CstList[]): string {
-  const pins = units.flatMap((sym) => {
-    const lib = call.sheet.placedLib(sym);
-    return lib ? symbolPins(sym, lib) : [];
-  });
+  const pins = units.flatMap((sym) => drawnPins(call, sym));
   const told = pins.map(({ number, name }) => (["", "~", number].includes(name) ? number : `${number} (${name})`));
   return told.length > 0 ? firstFew(sortedNames(unique(told)), MOST_NAMED, ", ") : "none";
 }
@@ -328,12 +331,11 @@ export const splitGiven = (call: Call, text: string) => refAndPin(text, (target)
 export function namesakesOf(call: Call, text: string, { pin, ref }: FoundPin): FoundPin[] {
   const [target, wanted] = splitGiven(call, text);
   if (hasNumber(pin, wanted)) return [];
-  return unitsOf(call, target).flatMap((sym) => {
-    const lib = call.sheet.placedLib(sym);
-    return (lib ? symbolPins(sym, lib) : [])
+  return unitsOf(call, target).flatMap((sym) =>
+    drawnPins(call, sym)
       .filter(({ name, number }) => number !== pin.number && plainName(name) === plainName(pin.name))
-      .map((other) => ({ sym, pin: other, ref }));
-  });
+      .map((other) => ({ sym, pin: other, ref })),
+  );
 }
 
 const hasNumber = ({ number }: SymbolPin, wanted: string) => number === wanted || pinNumbers(number).includes(wanted);
@@ -353,8 +355,7 @@ function pinOf(call: Call, units: readonly CstList[], target: string, wanted: st
   const tests = [(pin: SymbolPin) => hasNumber(pin, wanted), (pin: SymbolPin) => plainName(pin.name) === byName];
   for (const test of tests)
     for (const sym of units) {
-      const lib = call.sheet.placedLib(sym);
-      const pin = lib && symbolPins(sym, lib).find(test);
+      const pin = drawnPins(call, sym).find(test);
       if (!pin) continue;
       const refs = ownRefs(sym, call.paths);
       return { sym, pin, ref: refs.includes(target) ? target : (refs[0] ?? target) };
@@ -379,9 +380,7 @@ export function stackOf(call: Call, { sym, pin }: FoundPin): SymbolPin[] {
 export function redrawn(call: Call, { sym, pin, ref }: FoundPin): FoundPin[] {
   const units = ref.endsWith("?") ? [] : partOf(call, ref).filter((unit) => unit !== sym);
   return units.flatMap((unit) =>
-    symbolPins(unit, call.sheet.placedLib(unit)!).flatMap((its) =>
-      its.number === pin.number ? { sym: unit, pin: its, ref } : [],
-    ),
+    drawnPins(call, unit).flatMap((its) => (its.number === pin.number ? { sym: unit, pin: its, ref } : [])),
   );
 }
 
