@@ -2195,7 +2195,9 @@ it("names the part of another region that was drawn after the others there had t
     const made = madeBy(blockOps(design, planOf({ regions }), [], here!));
     return made.notes.map((note) => note.replace(`"${other}"`, "OTHER"));
   };
-  expect(notes(1)).toEqual(["U2 of Bus still waits beside the board: call place_block {region: OTHER}."]);
+  expect(notes(1)).toEqual([
+    "U2 of Bus still waits beside the board: call place_block {region: OTHER}, after giving it more room if it had none for it.",
+  ]);
   expect(notes(5), "none of them has its place yet").toEqual([]);
 });
 

@@ -34,7 +34,7 @@ export const lentNotes = (refs: readonly string[]): string[] =>
 export const lateNotes = (region: LayoutRegion, refs: readonly string[]): string[] =>
   refs.length > 0
     ? [
-        `${firstFew(refs, 8, ", ")} of ${regionInWords(region)} still ${refs.length > 1 ? "wait" : "waits"} beside the board: call place_block {region: "${region.id}"}.`,
+        `${firstFew(refs, 8, ", ")} of ${regionInWords(region)} still ${refs.length > 1 ? "wait" : "waits"} beside the board: call place_block {region: "${region.id}"}, after giving it more room if it had none for ${refs.length > 1 ? "them" : "it"}.`,
       ]
     : [];
 
