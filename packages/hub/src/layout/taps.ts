@@ -15,7 +15,7 @@ import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
 import { DEBUG_CLOCK, isOutputPin, isSensePin, pinFn, takesSupply } from "./classify/names.js";
 import { CARRYING } from "./ipc.js";
 import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, pinOf } from "./padvias.js";
-import { farads, isConnector, isShunt, toldOf } from "./roles/parts.js";
+import { farads, isConnector, isShunt, isTestPoint, toldOf } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 import { isControl } from "./roles/topology.js";
 
@@ -47,7 +47,7 @@ export function tapsOn(
         (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf) || isGateClamp(board, pad)) &&
         !carrying.has(padName(pad));
       // Any other connector may feed something.
-      const found = pads.filter((pad) => isOwnTap(pad) || (isMade && isForProbe(pad.part)));
+      const found = pads.filter((pad) => isOwnTap(pad) || (isMade && isOnlyProbed(pad.part)));
       // What flows on through shunts comes from a driver by what its symbol may call an input, if nothing else is
       // there.
       const ends = pads.filter((pad) => !found.includes(pad) && prefixOf(pad.part.reference) !== "C");
@@ -201,6 +201,9 @@ function isGateClamp(board: BoardFile, { part, net }: BoardPad): boolean {
 /** A debug probe only reads the board's voltage at its connector, unless it feeds the board. */
 export const isForProbe = (part: FootprintInfo): boolean =>
   isConnector(toldOf(part)) && part.pads.some(({ net }) => net !== undefined && DEBUG_CLOCK.test(lastSegment(net)));
+
+/** A test point, too, may be where the board is fed. */
+const isOnlyProbed = (part: FootprintInfo): boolean => isTestPoint(toldOf(part)) || isForProbe(part);
 
 const isSource = (pad: BoardPad): boolean => isIc(pad.part.reference) && isOutputPin(nodeOf(pad));
 

@@ -81,13 +81,17 @@ it.each<[string, string[], [pad: string, from: string[]][]]>([
     [],
   ],
   [
-    "a debug header, unless it feeds the board",
+    "a debug header and a test point, unless they feed the board",
     [
       part("U1", "0 0", ["+3V3", "0 0", 1, pin("VOUT", "power_out")]),
-      part("J1", "9 0", ["+3V3", "0 0"], ["/SWCLK", "2 0"]),
+      ...[part("J1", "9 0", ["+3V3", "0 0"], ["/SWCLK", "2 0"]), part("TP1", "9 9", ["+3V3", "0 0"])],
     ],
-    [["J1.1", []]],
+    [
+      ["J1.1", []],
+      ["TP1.1", []],
+    ],
   ],
+  ["no test point that does", [part("TP1", "9 9", ["+3V3", "0 0"])], []],
   ["no debug header that does", [part("J1", "9 0", ["+3V3", "0 0"], ["/SWCLK", "2 0"])], []],
   [
     "the zener that protects a transistor’s gate, and none to ground",
