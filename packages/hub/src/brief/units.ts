@@ -105,9 +105,9 @@ const OHM = "\u03a9";
 
 /** Each way of writing a base unit. U+2126 is the ohm sign, which looks like the Greek letter. */
 const BASES = new Map([
-  ...["V", "A", "W", "Hz", OHM, "F", "H", "°C", "s", "m", "%", "bps"].map((base) => [base, base] as const),
+  ...["V", "A", "W", "Hz", OHM, "F", "H", "°C", "s", "m", "%", "bps", "SPS", "Ah"].map((base) => [base, base] as const),
   ...["ohm", "ohms", "Ohm", "Ohms", "R", "\u2126"].map((written) => [written, OHM] as const),
-  ...Object.entries({ degC: "°C", "℃": "°C", VDC: "V", Vdc: "V", "b/s": "bps" }),
+  ...Object.entries({ degC: "°C", "℃": "°C", VDC: "V", Vdc: "V", "b/s": "bps", "bit/s": "bps", "bits/s": "bps" }),
 ]);
 
 /** Null for a unit that is not known here. "m" alone is the metre. */

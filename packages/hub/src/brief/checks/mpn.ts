@@ -85,8 +85,8 @@ export function namesMpn(text: string, norm: string, base: string): MatchGrade |
 export function isVariant(symbolName: string, mpn: string): boolean {
   // KiCad's libraries leave out the slash of VL53L1CXV0FY/1.
   if (normMpn(symbolName) === normMpn(mpn).replaceAll("/", "")) return true;
-  // KiCad writes a small x for any letter or digit: STM32F103C8Tx.
-  const [name, number] = [normMpn(symbolName.replace(/x.*$/, "")), normMpn(mpn)];
+  // KiCad writes a small x for any letter or digit: STM32F103C8Tx. NXP numbers the reel behind a comma: TJA1051T/3,118.
+  const [name, number] = [normMpn(symbolName.replace(/x.*$/, "")), normMpn(mpn).replace(/,\d{3}$/, "")];
   let end = 0;
   while (end < name.length && name[end] === number[end]) end++;
   const shared = name.slice(0, end);
