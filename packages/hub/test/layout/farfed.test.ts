@@ -2,7 +2,7 @@ import { farPinNote, farPins } from "@gavrovesk/hub/layout/checks/routing/farfed
 import { ripUpSet } from "@gavrovesk/kicad/route";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, it } from "vitest";
-import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 import { check, row } from "./checked.js";
 
 const pin = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
@@ -176,6 +176,30 @@ it("tells of a capacitor beside a converter whose tracks have to go far round to
     [],
     [],
   ]);
+});
+
+it("tells of a switch node that is led far round, or over another layer, to what belongs at its pin", () => {
+  const parts = [part("U1", "0 0", ["SW", "0 0"]), part("L1", "4 0", ["SW", "0 0"], ["+5V", "4 0"])];
+  const boot = part("C3", "0 4", ["SW", "0 0"], ["BOOT", "2 0"]);
+  const direct = track("SW", "0 0", "4 0");
+  const told = (...items: string[]) => {
+    const classes = [row("sw", "switching", ["SW"])];
+    const { said } = check("routing", { board: boardOf(...parts, boot, ...items) }, { classes });
+    return said(601).filter((text) => text.includes("switch node"));
+  };
+  const path = (layer: string, ...points: string[]) =>
+    points.slice(1).map((to, i) => track("SW", points[i]!, to, { layer }));
+  const below = [...path("F.Cu", "0 0", "1 0"), ...path("B.Cu", "1 0", "3 0"), ...path("F.Cu", "3 0", "4 0")];
+  expect(told(direct, ...path("F.Cu", "4 0", "4 8", "0 8", "0 4"))).toEqual([
+    expect.stringMatching(
+      /^warning SW switch node to C3\.1: .* has 20\.0 mm of track from U1\.1 to C3\.1, .* 3\.0 mm apart/,
+    ),
+  ]);
+  expect(told(...below, via("SW", "1 0"), via("SW", "3 0"))).toEqual([
+    expect.stringMatching(/^warning SW switch node to L1\.1: .* changes the layer .*, with 2\.0 mm on B\.Cu,/),
+  ]);
+  expect(told(direct, track("SW", "0 0", "0 4"))).toEqual([]);
+  expect(told(...below, via("SW", "1 0"), via("SW", "3 0"), filled("SW", "F.Cu", "", -1, -1, 5, 5))).toEqual([]);
 });
 
 it("tells of a chip that hangs on a pull-up's thin track, however cool that keeps", () => {

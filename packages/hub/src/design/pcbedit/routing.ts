@@ -32,6 +32,7 @@ import { backVias, bypassNote, bypassVias, cutOffNote, cutOffPads, isCapacitor }
 import { farAside } from "../../layout/checks/aside.js";
 import { plannedPins } from "../../layout/checks/floor.js";
 import { farPinNote, farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
+import { nodesLedFar } from "../../layout/checks/routing/nodeways.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
@@ -366,6 +367,7 @@ async function draw(
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...smoothedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...farAside(result.board, drawnNets, rowOf).map(toAgent),
+    ...nodesLedFar(result.board, drawnNets, rowOf).map(toAgent),
     cutNote(result.board, routed, spec),
     longerNote(before, result.board, moved, rowOf, drawnNets),
     coarse ??

@@ -12,6 +12,7 @@ import { rfFences } from "./routing/fence.js";
 import { impedances, pairSkews, planeEdges } from "./routing/lines.js";
 import { pourNecks } from "./routing/necks.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
+import { nodeWays } from "./routing/nodeways.js";
 import { sensed } from "./routing/sensed.js";
 import { corners, directions } from "./routing/shape.js";
 import { smoothed } from "./routing/smoothed.js";
@@ -31,6 +32,7 @@ const CHECKS = [
   sensed,
   smoothed,
   ledAside,
+  nodeWays,
   impedances,
   rfFences,
   viaBudgets,

@@ -60,7 +60,8 @@ export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: Ro
 
 const pinOf = ({ part, number }: BoardPad) => ({ ref: part.reference, pin: number });
 
-const padGap = (board: BoardFile) => {
+/** Tells how far the copper of two pads is apart, in mm. */
+export const padGap = (board: BoardFile) => {
   const gapOf = pinGap(board);
   return (one: BoardPad, other: BoardPad) => gapOf(pinOf(one), pinOf(other));
 };
