@@ -106,6 +106,28 @@ describe("what parts are for", () => {
     expect([servedBy({ VBUS: "J1.1 D1.1 U1.1:VIN:power_in" }), servedBy(fused)]).toEqual(["J1", undefined]);
   });
 
+  it("gives what lies between a transistor's gate and its source to that gate", () => {
+    const nets = {
+      IN: "J1.1 Q1.2:D",
+      "+24V": "Q1.3:S D1.1:K C1.1 U1.1:VIN:power_in",
+      GATE: "Q1.1:G D1.2:A C1.2 R1.1",
+      DRIVE: "U1.3:PA0:output Q2.1:G1 D2.1:K C2.1 Q2.4:G2",
+      LOAD: "J2.1 Q2.3:D1",
+      // A level shifter.
+      "+3V3": "U1.4:VDD:power_in Q3.1:G D3.1:K",
+      SDA: "U1.5:PB7:bidirectional Q3.2:S D3.2:A",
+      GND: "J1.2 J2.2 R1.2 U1.2:GND:power_in Q2.2:S1 D2.2:A C2.2",
+    };
+    const { roles } = modelsOf(netlistOf(nets, { D1: { value: "12V" }, D2: { value: "BZX84C12" } }));
+    expect(roles.map(({ ref, role, anchor }) => `${ref} ${role} ${anchor?.ref}.${anchor?.pin}`)).toEqual([
+      "C1 filter Q1.1",
+      "C2 filter Q2.1",
+      "D1 pull Q1.1",
+      "D2 pull Q2.1",
+      "R1 pull Q1.1",
+    ]);
+  });
+
   it("gives the resistor that limits a terminal's line to the terminal, one that ends a wave or divides to the chip", () => {
     const nets = { IN: "J1.1 R1.1", LINE: "R1.2 R2.1 U1.1:PA0:bidirectional", GND: "J1.2 R2.2 U1.2:GND:power_in" };
     const served = (value: string, fitted: boolean) => {

@@ -35,6 +35,7 @@ import {
 import { type Stage, stageAt } from "./stages.js";
 import {
   boostOutput,
+  controlledAcross,
   isControl,
   isInputPin,
   isOwnSwitch,
@@ -181,6 +182,7 @@ const onNet = (role: Role["role"], net: string | undefined, why: string): Role =
 const betweenWords = (t: NetTopology, nets: readonly string[]) =>
   nets.some((net) => isSupply(t, net)) ? `between ${unique(nets).join(" and ")}` : "between two signals";
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
+const ownEnd = ({ fn }: PinRef) => (/^B/i.test(fn) ? "emitter" : "source");
 const filtersFor = (pin: PinRef) => `filters the supply of ${named(pin)}`;
 
 function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {
@@ -199,9 +201,13 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
         nearerFirst(drawnApart(places, a, part.ref), drawnApart(places, b, part.ref)) ||
         nearerFirst(placedApart(t, gap, a, part.ref), placedApart(t, gap, b, part.ref)),
     );
-    return pin && nets.some(t.isGround) ? serving("esd", pin, `protects ${pin.ref}`) : null;
+    if (pin && nets.some(t.isGround)) return serving("esd", pin, `protects ${pin.ref}`);
   }
-  const pin = prefixOf(part.ref) === "D" && !isLed(part) && nets.map(switchPin).find(Boolean);
+  if (prefixOf(part.ref) !== "D" || isLed(part)) return null;
+  // It holds the gate near its source, as a resistor there does.
+  const gate = controlledAcross(t, part.ref);
+  if (gate) return serving("pull", gate, `clamps ${named(gate)}`);
+  const pin = !isTvs(part) && nets.map(switchPin).find(Boolean);
   const at = pin && (circuit.stages.find(({ controller }) => controller === pin)?.upper.node ?? pin);
   return at ? serving("hot-loop", at, "the catch diode") : null;
 }
@@ -328,6 +334,8 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
       ? serving("bulk", served, `${served.ref}'s bulk cap`)
       : onNet("bulk", other, `between ${other} and ground`);
   }
+  const gate = controlledAcross(t, part.ref);
+  if (gate) return serving("filter", gate, `between ${named(gate)} and its ${ownEnd(gate)}`);
   if (isInLine(t, nets)) {
     const [pin] = pinsAcross(t, part.ref) ?? [];
     if (pin) return serving("filter", pin, `between two pins of ${pin.ref}`);

@@ -283,6 +283,23 @@ export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
 /** Whether a transistor is switched by a pin. */
 export const isControl = ({ fn }: PinRef): boolean => /^(?:G|GATE|B|BASE)\d*$/i.test(fn);
 
+/**
+ * The gate or base of the transistor between whose control pin and source or emitter a part lies, as a clamp or what
+ * slows the switching does. A level shifter's gate lies at a supply, which needs neither.
+ */
+export function controlledAcross(t: NetTopology, ref: string): NetPin | undefined {
+  const nets = unique(netsOf(t, ref));
+  /** A part may hold two transistors: G1 belongs to S1. */
+  const unit = ({ fn }: PinRef) => /\d*$/.exec(fn)![0];
+  const isSourceOf = (gate: NetPin) => (pin: NetPin) =>
+    /^(?:S|SOURCE|E|EMITTER)\d*$/i.test(pin.fn) && unit(pin) === unit(gate) && pin.net !== gate.net;
+  if (nets.length !== 2) return;
+  return nets
+    .flatMap((net) => (t.isGround(net) || isSupply(t, net) ? [] : t.on(net)))
+    .filter((pin) => prefixOf(pin.ref) === "Q" && isControl(pin))
+    .find((gate) => pinsOfPart(t, gate.ref).some((pin) => nets.includes(pin.net) && isSourceOf(gate)(pin)));
+}
+
 /** What a netlist tells before its rails are known. */
 type Joined = Pick<NetTopology, "parts" | "pinsOf" | "isGround" | "on">;
 
