@@ -8,7 +8,7 @@ import {
   type SchematicPlace,
   topology,
 } from "@gavrovesk/hub/layout/roles";
-import { hangingGroups } from "@gavrovesk/hub/layout/roles/hanging";
+import { hangingGroups, isUnhurried } from "@gavrovesk/hub/layout/roles/hanging";
 import { matchedTopology, matchParts } from "@gavrovesk/hub/layout/roles/match";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
@@ -126,6 +126,17 @@ describe("what parts are for", () => {
       "D2 pull Q2.1",
       "R1 pull Q1.1",
     ]);
+  });
+
+  it("wants both halves of a divider at the input that reads it, and a pull-up anywhere on its line", () => {
+    const nets = {
+      VIN: "J1.1 U1.1:VIN:power_in R1.1 R3.1",
+      UVLO: "U1.2:EN:input R1.2 R2.1",
+      RESET: "U1.3:RESET:input R3.2",
+      GND: "J1.2 U1.4:GND:power_in R2.2",
+    };
+    const { t, roles } = modelsOf(netlistOf(nets));
+    expect(roles.map((each) => `${each.ref} ${isUnhurried(t, each)}`)).toEqual(["R1 false", "R2 false", "R3 true"]);
   });
 
   it("gives the resistor that limits a terminal's line to the terminal, one that ends a wave or divides to the chip", () => {

@@ -77,17 +77,19 @@ function isFedBy(t: NetTopology, net: string, diode: string): boolean {
 const SLOW = 1e-5;
 
 /**
- * Whether a resistor to ground sets what a chip does by the voltage or current at an analog pin,
- * as a charger's current is set.
+ * Whether a resistor sets what a chip does by the voltage or current at a pin: one to ground at an analog pin, as a
+ * charger's current is set, or half of a divider at an input, as that which tells a converter when to start.
  */
 function isSetBy(t: NetTopology, { ref, pin }: PinRef, resistor: string): boolean {
   const at = t.pinsOf.get(ref)?.get(pin);
-  return (
-    at !== undefined &&
-    isIc(ref) &&
-    netsOf(t, resistor).some(t.isGround) &&
-    (at.node.type === "passive" || fnMatches(at.node, ANALOG_PIN))
-  );
+  if (at === undefined || !isIc(ref)) return false;
+  const isToGround = netsOf(t, resistor).some(t.isGround);
+  if (isToGround && (at.node.type === "passive" || fnMatches(at.node, ANALOG_PIN))) return true;
+  const isOtherHalf = (other: string) =>
+    other !== resistor &&
+    partIs(t, other, isRes) &&
+    netsOf(t, other).some((net) => net !== at.net && (isToGround ? isSupply(t, net) : t.isGround(net)));
+  return at.node.type === "input" && t.on(at.net).some((each) => isOtherHalf(each.ref));
 }
 
 /** Whether a part needn't stand at the pin that it serves: a pull, or a capacitor that a resistor charges slowly. */
