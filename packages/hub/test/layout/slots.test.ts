@@ -659,6 +659,20 @@ describe("Places for one part", () => {
     expect(only).toEqual(turns);
   });
 
+  it("in a region, rather close to other parts than far off its pin", () => {
+    // A lane of 1.15 mm beside the pin.
+    const wide = part("U1", "20 20", ["VCC", "0 0", 0.6]).replace(
+      /\)$/,
+      '(fp_rect (start -0.35 -8) (end 18 8) (layer "F.CrtYd")))',
+    );
+    const within = { x1: 18.5, y1: 5, x2: 38, y2: 35 };
+    const beside = boardOf(edge, wide, chip("C1", "50 30", "VCC", "GND"));
+    expect([undefined, 1].map((gap) => placeNear(beside, "C1", "U1.1", { within, gap }).distance < 2)).toEqual([
+      true,
+      true,
+    ]);
+  });
+
   it("in a region, else as near to it as the board allows", () => {
     const region = { x1: 30, y1: 10, x2: 40, y2: 20 };
     expect(spotFor(board, "R1", region, [])).toMatchObject({ at: [35, 15], rotation: 0, distance: 0 });

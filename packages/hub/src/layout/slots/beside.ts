@@ -140,7 +140,10 @@ function placeIn(board: BoardFile, ref: string, anchor: string, options: SlotOpt
   }
   try {
     const slot = slotNear(board, ref, anchor, options);
-    if (!wished || slot.distance <= FAR) return slot;
+    if (slot.distance <= FAR) return slot;
+    // Rather close to other parts than far off its pin.
+    const close = found(() => slotNear(board, ref, anchor, { ...options, tight: true, most: slot.distance - FAR }));
+    if (close || !wished) return close ?? slot;
     const nearest = slotNear(board, ref, anchor, { ...options, side: "auto" });
     return nearest.distance <= FAR ? nearest : slot;
   } catch (failure) {
