@@ -352,7 +352,8 @@ test("leads from a stage to Setup while KiCad does not start, and fills the stag
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByText("KiCad is not working.").waitFor({ state: "detached" });
   await page.getByRole("main").getByText("GND", { exact: true }).waitFor();
-  await page.getByRole("button", { name: "Review Not run" }).waitFor();
+  // Only KiCad tells the parts, none of which has a number to be bought by.
+  await page.getByRole("button", { name: "Review 1 error" }).waitFor();
 });
 
 test("asks back before it changes KiCad's settings, also where KiCad came while the page was open", async () => {
