@@ -1,5 +1,6 @@
 // What only the UI asks of KiCad's texts: where a sheet's pins are, and which track a click meant.
 
+import { arcEnds } from "@gavrovesk/protocol/kicad/arcs";
 import {
   type CompareItem,
   drawnFrom,
@@ -14,6 +15,7 @@ import {
 } from "@gavrovesk/protocol/kicad/compare";
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { atoms, child, children, num, parseSexpr, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
+import type { Point } from "@gavrovesk/protocol/point";
 import { distanceToPath } from "@gavrovesk/viewer/geometry";
 
 export interface SchematicPin {
@@ -68,12 +70,16 @@ export function trackPath(item: CompareItem): number[] | undefined {
 
 /** The same of any line: a track, a wire, or a piece of the board's edge. */
 export function linePath({ form }: CompareItem): number[] {
-  const numbersOf = (points: readonly (SexprList | undefined)[]) =>
-    points.flatMap((point) => atoms(point).map((value) => num(value)));
-  if (child(form, "start") && child(form, "end"))
-    return numbersOf(["start", "mid", "end"].map((name) => child(form, name)));
+  const numbersOf = (point: SexprList | undefined) => atoms(point).map((value) => num(value));
+  if (child(form, "start") && child(form, "end")) {
+    const read = (name: string) => numbersOf(child(form, name));
+    // KiCad 4 gives straight lines an angle, too.
+    const angle = form.name.endsWith("_arc") ? word(form, "angle") : undefined;
+    if (angle !== undefined) return arcEnds((name) => read(name) as Point, num(angle)).flat();
+    return ["start", "mid", "end"].flatMap(read);
+  }
   const points = child(unread(form), "pts");
-  return points ? numbersOf(children(points, "xy")) : [];
+  return points ? children(points, "xy").flatMap(numbersOf) : [];
 }
 
 /** The track whose edge is nearest to a point, when that is within the tolerance. All in mm. */

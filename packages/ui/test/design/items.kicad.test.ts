@@ -114,10 +114,11 @@ test("a lit net and a picked part are out of sight where the view has no pad, vi
 
 test("a finding's tracks and wires are marked from end to end", () => {
   const sheet = '(kicad_sch (wire (pts (xy 1 2) (xy 3 4)) (uuid "wire")) (label "A" (at 1 2 0) (uuid "label")))';
-  const lines = [new FileItems("pcb", board(PART, TRACK)), new FileItems("sch", sheet)].map((items) =>
-    items.linesOf(["part", "track", "wire", "label"]).join(" "),
+  const edge = '(gr_arc (start 5 5) (end 5 0) (angle 180) (layer Edge.Cuts) (uuid "edge"))'; // KiCad 5's
+  const lines = [new FileItems("pcb", board(PART, TRACK, edge)), new FileItems("sch", sheet)].map((items) =>
+    items.linesOf(["part", "track", "wire", "label", "edge"]).join(" "),
   );
-  expect(lines).toEqual(["0,10,9,10", "1,2,3,4"]);
+  expect(lines).toEqual(["0,10,9,10 5,0,10,5,5,10", "1,2,3,4"]);
 });
 
 test("a finding about a track is marked where the track comes too close, and not at all where it is about its whole length", () => {
