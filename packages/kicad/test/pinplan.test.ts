@@ -99,6 +99,10 @@ test("a pin keeps its connection where only one library draws the bar over its n
   const flash = plan(pins("2 DO output", "7 HOLD input"), pins("2 DO/IO_{1}", "7 ~{HOLD}/~{RESET}/IO_{3}"));
   expect(flash.carry, "a function among others").toEqual(["2→2 number and name", "7→7 number and name"]);
   expect(flash.notes).toEqual([expect.stringMatching(/^Pin 7 .* check the active level/)]);
+  const address = plan(pins("4 SDO/SA0"), pins("4 SDA/SDI/SDO"));
+  expect(address.notes).toEqual([
+    "Pin 4 (SDO/SA0 → SDA/SDI/SDO): only some functions are the same; check which is used.",
+  ]);
   expect(plan(pins("1 I/O", "2 A/D"), pins("1 I/Q", "2 D/C")).carry, "letters are none").toEqual([]);
   // Q and its inverse are two pins.
   expect(plan(pins("5 Q", "6 ~{Q}"), pins("5 ~{Q}", "7 X")).carry).toEqual(["6→5 name"]);

@@ -82,10 +82,16 @@ const isOutput = (pin: LibraryPin): boolean => pin.type === "output" && (blank(p
  */
 function sharesFunction(one: LibraryPin, other: LibraryPin, barred = false): boolean {
   const [names, others] = [one, other].map(({ name }) => (barred ? pinName(name) : pinName(name).replaceAll("!", "")));
-  if (names === others) return true;
-  // "R/W" and "I/O" are one function each.
-  const functions = others!.split("/").filter((each) => /\w{2}/.test(each));
-  return names!.split("/").some((each) => functions.includes(each));
+  return names === others || functionsOf(names!).some((each) => functionsOf(others!).includes(each));
+}
+
+/** "R/W" and "I/O" are one function each. */
+const functionsOf = (name: string): string[] => name.split("/").filter((each) => /\w{2}/.test(each));
+
+/** Whether each pin can also be what the other can't: SDO/SA0 beside SDA/SDI/SDO, of which a circuit uses any. */
+function differsBothWays(one: LibraryPin, other: LibraryPin): boolean {
+  const [ours, theirs] = [one, other].map(({ name }) => functionsOf(pinName(name).replaceAll("!", "")));
+  return ours!.some((each) => !theirs!.includes(each)) && theirs!.some((each) => !ours!.includes(each));
 }
 
 /** Whether a pin's name says nothing, so that only its number can match it. */
@@ -235,6 +241,10 @@ export function planPins(
     carry(from, to, "number and name");
     if (!sharesFunction(from, to, true))
       notes.push(`Pin ${from.number} (${from.name} → ${to.name}): only one name has a bar; check the active level.`);
+    if (differsBothWays(from, to))
+      notes.push(
+        `Pin ${from.number} (${from.name} → ${to.name}): only some functions are the same; check which is used.`,
+      );
   }
 
   // Several old pins of one name, such as GND, are one connection when they are on one net.
