@@ -63,7 +63,7 @@ const called = new WeakMap<BoardFile, ReadonlyMap<string, string>>();
 
 /**
  * What the schematic calls nets of a board, where that differs in the name alone. None that would then pass for another
- * net of the board.
+ * net of the board, nor one whose name the schematic has for another: who gives that name means the schematic's.
  */
 export function schematicNames(board: BoardFile, nets: readonly NetlistNet[]): ReadonlyMap<string, string> {
   const drawn = new Map(nets.map(({ name }) => [unescapeNet(name), name]));
@@ -71,7 +71,9 @@ export function schematicNames(board: BoardFile, nets: readonly NetlistNet[]): R
   // Reading all pads of a large board takes seconds.
   if (drawn.size === 0 || [...own.keys()].every((name) => drawn.has(name))) return NONE;
   const renamed = renamedOn({ board, netlist: { parts: [], nets: [...nets] } });
-  return new Map([...renamed].flatMap(([was, is]) => (own.has(is) ? [] : [[own.get(was)!, drawn.get(is)!]])));
+  return new Map(
+    [...renamed].flatMap(([was, is]) => (own.has(is) || drawn.has(was) ? [] : [[own.get(was)!, drawn.get(is)!]])),
+  );
 }
 
 /** The board as its schematic names its nets; the very same board where it does so itself. */

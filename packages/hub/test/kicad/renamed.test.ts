@@ -29,6 +29,7 @@ test.each([
   ["has its names", { [OLD]: "C1.1 D1.1", A: "C1.2", B: "D1.2" }],
   ["joins other pins", { [NOW]: "C1.1", C: "D1.1", A: "C1.2", B: "D1.2" }],
   ["calls the net as the board does another", { B: "C1.1 D1.1", A: "C1.2", C: "D1.2" }],
+  ["calls another net as the board does this one", { C: "C1.1 D1.1", [OLD]: "C1.2", B: "D1.2" }],
 ])("stays as it is where the schematic %s", (_, nets) => {
   const drawn = asDrawn(board, netlistOf(nets as unknown as Record<string, string>).nets);
   expect(drawn.copperEnds().map(({ net }) => net)).toEqual([OLD, OLD]);
