@@ -214,8 +214,8 @@ describe("what cannot be done safely is refused", () => {
     [{ op: "zone_edit", zone: "z1", set: { connect: "none" as "solid" } }, 'zone_edit pour: connect is "solid" or "thermal".'],
     [{ op: "zone_edit", zone: "z1", set: { thermal: { gap: 1 } as { gap: number; spoke: number } } }, "zone_edit pour: thermal is a gap and a spoke"],
     [{ op: "zone_edit", zone: "z1", cut: [[1, 1], [2, 2], [10, 1]] }, "zone_edit pour: the cut must lie inside the zone's outline"],
-    [{ op: "zone_delete", zone: "pour" }, "2 zones are named pour on amp.kicad_pcb; name the one to change by its uuid or as NET@LAYER (GND@In1.Cu)."],
-    [{ op: "zone_delete", zone: "GND@F.Cu" }, "2 zones are GND zones on F.Cu on amp.kicad_pcb; name the one to change by its uuid."],
+    [{ op: "zone_delete", zone: "pour" }, "2 zones are named pour on amp.kicad_pcb; name the one to change by its uuid: z1 (GND on F.Cu, In1.Cu, In2.Cu, B.Cu); z2 (GND on"],
+    [{ op: "zone_delete", zone: "GND@F.Cu" }, "2 zones are GND zones on F.Cu on amp.kicad_pcb; name the one to change by its uuid: z1 ("],
     [{ op: "zone_delete", zone: "K" }, "No copper zone K on amp.kicad_pcb."],
     [{ op: "remove", uuids: ["t2", "z1"] }, "remove takes tracks, vias and teardrops; delete a zone with zone_delete."],
     [{ op: "remove", uuids: ["t2", "x", "y"] }, "2 of the items to remove are not on amp.kicad_pcb."],
@@ -245,6 +245,28 @@ describe("what cannot be done safely is refused", () => {
     const refused = () => run(board(FOOTPRINT, twin), { op: "flip", ref: "R1" });
     expect(refused).toThrow("R1 is on amp.kicad_pcb 2 times; give each footprint its own reference first.");
   });
+});
+
+test("a zone of several layers is not changed by the name of one of them", () => {
+  const cut = [[1, 1], [2, 1], [2, 2]] as const; // biome-ignore format: a triangle
+  const ops = (zone: string): BoardItemOp[] => [
+    { op: "zone_edit", zone, cut },
+    { op: "zone_edit", zone, set: { connect: "solid" } },
+    { op: "zone_delete", zone },
+  ];
+  const spanning = zone("pour", "z1").replace("*.Cu", "F&B.Cu");
+  const inner = zone("pour", "z2").replace("*.Cu", "In1.Cu");
+  for (const [on, name] of [
+    [board(spanning), "pour"],
+    [board(spanning, inner), "z1"],
+  ] as const) {
+    for (const op of ops("GND@F.Cu"))
+      expect(() => run(on, op)).toThrow(
+        `GND@F.Cu is one zone on F.Cu, B.Cu, and would change on all of them. If that is meant, name it ${name}; for one layer alone, `,
+      );
+    for (const op of ops(name)) expect(run(on, op).text).not.toBe(on.text);
+  }
+  for (const op of ops("GND@In1.Cu")) expect(run(board(spanning, inner), op).text).toContain('"F&B.Cu"');
 });
 
 test("a run answers what KiCad must show, the outline and whether copper changed", () => {

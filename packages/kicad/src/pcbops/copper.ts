@@ -2,9 +2,10 @@
 // copper has worked out; clearances are checked there.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round1 } from "@gavrovesk/protocol/rounding";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, mmText, toIU } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -54,6 +55,14 @@ export function editZone(run: Run, { zone: id, set = {}, cut }: ZoneEditOp): voi
   const node = zoneNode(board, id);
   const name = firstOf(node, "name") ?? id;
   refuseLocked(node, `Zone ${name}`);
+  if (cut)
+    refuseOneOfLayers(
+      board,
+      node,
+      id,
+      "a keepout with that one in layers and no: {pour: true} keeps pours off an area",
+    );
+  else if (Object.keys(set).some((key) => key !== "name")) refuseOneOfLayers(board, node, id);
   const edit = new TextEdit(board.text);
   const said = changeSettings(edit, node, name, set);
   if (cut) {
@@ -187,6 +196,7 @@ export function deleteZone(run: Run, { zone: id }: ZoneDeleteOp): void {
   const node = zoneNode(board, id);
   const name = firstOf(node, "name") ?? id;
   refuseLocked(node, `Zone ${name}`);
+  refuseOneOfLayers(board, node, id);
   const edit = new TextEdit(board.text);
   takeOff(edit, board, [node]);
   commit(run, edit);
@@ -197,24 +207,51 @@ export function deleteZone(run: Run, { zone: id }: ZoneDeleteOp): void {
 const readZone = (board: BoardFile, node: CstList): ZoneInfo =>
   zoneOf(node, board.netTable(), (name) => board.layer(name), board.layers.copper);
 
+const isNetAtLayer = (id: string): boolean => id.lastIndexOf("@") > 0;
+
+/** Refuses to change a zone of several layers that was named by one of them: its copper on the others would change, too. */
+function refuseOneOfLayers(
+  board: BoardFile,
+  node: CstList,
+  id: string,
+  way = "delete it and draw a zone for each layer that is to have one, in the same call (zone_delete, zone)",
+): void {
+  const { name, uuid, layers } = readZone(board, node);
+  const all = unique(layers);
+  if (!isNetAtLayer(id) || all.length < 2) return;
+  const isOwn = name && !isNetAtLayer(name) && copperZones(board).filter((zone) => isCalled(zone, name)).length === 1;
+  throw new EditError(
+    `${id} is one zone on ${all.join(", ")}, and would change on all of them. ` +
+      `If that is meant, name it ${isOwn ? name : uuid}; for one layer alone, ${way}.`,
+  );
+}
+
+const copperZones = (board: BoardFile): CstList[] =>
+  childrenOf(board.root, "zone").filter((zone) => child(glance(zone), "keepout") === undefined);
+
+function isCalled(node: CstList, id: string): boolean {
+  const zone = glance(node);
+  return firstOf(zone, "name") === id || firstOf(zone, "uuid") === id;
+}
+
 /** The copper zone that goes by a name, a uuid or NET@LAYER. */
 export function zoneNode(board: BoardFile, id: string): CstList {
-  const copper = childrenOf(board.root, "zone").filter((zone) => child(glance(zone), "keepout") === undefined);
   const at = id.lastIndexOf("@");
   const [net, layer] = [id.slice(0, at), id.slice(at + 1)];
-  const found = copper.filter((node) => {
-    if (at > 0) {
-      const zone = readZone(board, node);
-      return !zone.teardrop && zone.net === net && zone.layers.includes(layer);
-    }
-    const zone = glance(node);
-    return firstOf(zone, "name") === id || firstOf(zone, "uuid") === id;
+  const found = copperZones(board).filter((node) => {
+    if (!isNetAtLayer(id)) return isCalled(node, id);
+    const zone = readZone(board, node);
+    return !zone.teardrop && zone.net === net && zone.layers.includes(layer);
   });
   if (found.length === 1) return found[0]!;
   if (found.length === 0) throw new EditError(`No copper zone ${id} on ${board.file}.`);
-  const [which, more] = at > 0 ? [`${net} zones on ${layer}`, ""] : [`named ${id}`, " or as NET@LAYER (GND@In1.Cu)"];
+  const which = isNetAtLayer(id) ? `${net} zones on ${layer}` : `named ${id}`;
+  const each = found.map((node) => {
+    const { uuid, net, layers } = readZone(board, node);
+    return `${uuid} (${net ?? "no net"} on ${unique(layers).join(", ")})`;
+  });
   throw new EditError(
-    `${found.length} zones are ${which} on ${board.file}; name the one to change by its uuid${more}.`,
+    `${found.length} zones are ${which} on ${board.file}; name the one to change by its uuid: ${firstFew(each, 8, "; ")}.`,
   );
 }
 

@@ -76,6 +76,6 @@ function routingNext(layout: LayoutRecord, routing: LayoutStatus["routing"]): st
   const { id, title, kind, viaBudget, refs } = step;
   const [nets, layers] = [step.nets.join(", "), step.layers.join(", ")];
   if (kind === "planes")
-    return `Active: ${id} (${title}): the planes and pours of ${nets} on ${layers || "their layers"}. Draw or change the zones (pcb_edit zone, zone_edit with the zone as NET@LAYER, zone_delete); any zone step refills every zone. The step is done when each net's zone fills on its layers; pads join the planes through the vias of the decoupling and signal steps, and of this one (route_step) where no other has their net.`;
+    return `Active: ${id} (${title}): the planes and pours of ${nets} on ${layers || "their layers"}. Draw or change the zones (pcb_edit zone, zone_edit, zone_delete); any zone step refills every zone. The step is done when each net's zone fills on its layers; pads join the planes through the vias of the decoupling and signal steps, and of this one (route_step) where no other has their net.`;
   return `Active: ${id} (${title}, ${kind}): nets ${nets}; layers ${layers || "any that is no plane (where that leaves one, the outer ones, too)"}; via budget ${viaBudget === null ? "by current" : `${viaBudget} per connection`}${listed("; parts ", refs)}. When the person asks for routing, pcb_edit {op: "route_step"} draws it (Vesk's router: every open connection of the step on its layers, at 45°, the class widths and clearances; it names what it could not draw and why, and what took more vias than the budget).`;
 }
