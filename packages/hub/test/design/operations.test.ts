@@ -67,6 +67,20 @@ it("sets apart what operations say that changed nothing", async () => {
   expect(edited.summary[0]).toMatch(/^track A/);
 });
 
+it("tells with a refusal which removals of the call found no copper", async () => {
+  const on = boardOf(
+    ...["0", "10", "20"].map((x) => part(`J${x}`, `${x} 0`, ["A", "0 0"])),
+    ...[drawn("A", "0 0", "10 0"), drawn("A", "10 0", "20 0"), part("R1", "15 5", ["B", "0 0"])],
+  );
+  const move: PcbOp = { op: "move", ref: "R1", by: [0, -5] };
+  const moved = (between: [string, string]) => run([{ op: "remove_copper", net: "A", between }, move], undefined, on);
+  await expect(moved(["J0.1", "J20.1"])).rejects.toThrow(
+    /a short\. .*\nEarlier in this call: remove_copper A: no copper .*: the tracks lead over J10\.1; remove them from pad to pad\.$/,
+  );
+  await expect(moved(["J0.1", "J10.1"])).rejects.not.toThrow("Earlier");
+  expect((await moved(["J10.1", "J20.1"])).board!.footprint("R1")!.at).toEqual([15, 0]);
+});
+
 it("says that the board is as it was where the steps of a call cancel out", async () => {
   const root = scratch("cancel");
   writeFileSync(join(root, board.file), board.text);

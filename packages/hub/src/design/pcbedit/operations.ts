@@ -194,6 +194,8 @@ export function partsOf(op: PcbOp): readonly string[] {
   return "ref" in op && op.ref !== undefined ? [op.ref] : [];
 }
 
+const isByItem = (op: PcbOp): boolean => op.op === "remove_copper" && op.uuids !== undefined;
+
 /** What somebody draws by hand, each without the others. */
 const DRAWN: ReadonlySet<PcbOp["op"]> = new Set(["track", "pair", "via"]);
 
@@ -206,6 +208,23 @@ export const arrangedIn = ({ memory, ops }: EditJob): string[] =>
   memory ? [] : ops.filter((op) => isArranged(op) && !isStill(op)).flatMap(partsOf);
 
 export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal: AbortSignal): Promise<Edited> {
+  const missed: string[] = [];
+  try {
+    return await carriedOut(job, start, hub, signal, missed);
+  } catch (error) {
+    if (!(error instanceof Refusal) || missed.length === 0) throw error;
+    throw new Refusal(`${error.message}\nEarlier in this call: ${firstFew(missed, 4, "; ")}.`, error.reasons);
+  }
+}
+
+/** @param missed gets what removals say that found no copper, which may be what a later operation is refused for */
+async function carriedOut(
+  job: EditJob,
+  start: Start,
+  hub: HubCalls,
+  signal: AbortSignal,
+  missed: string[],
+): Promise<Edited> {
   const { layout } = job;
   const fixed = movesFixed(layout, job.ops);
   if (fixed !== null) refuse(fixed);
@@ -251,6 +270,9 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
       edited.ops.push(await run.carryOut(named ? inBoardNames(named, op, job.called?.names) : op));
       if (edited.board?.text !== before) edited.touched = true;
       else if (!isKind(op, "project")) edited.idle.push(...edited.summary.slice(told));
+      // Made again, a removal finds nothing: its items have gone one by one before it.
+      if (op.op === "remove_copper" && edited.board?.text === before && !edited.ops.some(isByItem))
+        missed.push(...edited.summary.slice(told));
       if (edited.board?.text !== before && hasMany(op)) edited.many.push(...edited.summary.slice(told));
       if (op.op === "sync") named = edited.board;
     } catch (error) {
