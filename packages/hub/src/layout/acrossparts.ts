@@ -6,9 +6,9 @@ import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { isGround, netKind } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
-import { padsByNet, partsOf as partsByRef } from "./checks/survey.js";
+import { nodeOf, padsByNet, partsOf as partsByRef } from "./checks/survey.js";
 import { takesSupply } from "./classify/names.js";
-import { isEnd, nodeOf, passedOnTo } from "./padvias.js";
+import { isEnd, passedOnTo } from "./padvias.js";
 import { powerWays, type Stretch } from "./powerchain.js";
 import {
   isCap,
@@ -47,11 +47,11 @@ const partsOn = (board: BoardFile, net: string): FootprintInfo[] =>
 /** The nets on which the current of a supply goes on behind a part, or by which it came to that. */
 function passedTo(board: BoardFile, part: FootprintInfo, from: string, isKnown: (net: string) => boolean): string[] {
   const told = toldOf(part);
-  if (isIc(told.ref)) return isFedBy(part, from) ? passedOnTo(part, from) : [];
-  if (isFuse(told) || isShunt(told)) return passedOnTo(part, from);
+  if (isIc(told.ref)) return isFedBy(part, from) ? passedOnTo(board, part, from) : [];
+  if (isFuse(told) || isShunt(told)) return passedOnTo(board, part, from);
   // The others may as well clamp a signal, give it a level, or bring an antenna its supply.
   const isPassing = (isCoiled(part) || isContact(part)) && isSupply(board, from);
-  return isPassing ? passedOnTo(part, from).filter((net) => isKnown(net) || isSupply(board, net)) : [];
+  return isPassing ? passedOnTo(board, part, from).filter((net) => isKnown(net) || isSupply(board, net)) : [];
 }
 
 /**
@@ -79,7 +79,7 @@ export function isSupply(board: BoardFile, name: string): boolean {
   if (netKind({ name, nodes }) === "power") return true;
   return partsOn(board, name).every((part) => {
     const told = toldOf(part);
-    if (prefixOf(told.ref) === "Q") return passedOnTo(part, name).length > 0;
+    if (prefixOf(told.ref) === "Q") return passedOnTo(board, part, name).length > 0;
     return isEnd(part) || isContact(part) || isFuse(told) || isCap(told) || isTvs(told) || isTestPoint(told);
   });
 }

@@ -11,7 +11,8 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
-import { padName, padsByNet } from "./checks/survey.js";
+import { nodeOf, padName, padsByNet, pinOf } from "./checks/survey.js";
+import { circuitOf, circuitOn, circuitsOf } from "./circuits.js";
 import {
   isDriven,
   isLoadPin,
@@ -20,7 +21,6 @@ import {
   isSensePin,
   isSetting,
   isSwitchOutput,
-  type PinKind,
   pinFn,
   pinType,
   railVolts,
@@ -114,7 +114,7 @@ export function padLimits(
   currents: readonly PadCurrent[],
 ): Map<string, number> {
   const known = new Map(currents.flatMap((each) => (each.net === net ? [[each.pad, each.amps] as const] : [])));
-  const pads = groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part);
+  const pads = groupBy(padsByNet(board).get(net) ?? [], (pad) => circuitOf(board, pad));
   return new Map(
     [...pads].flatMap(([part, own]) => {
       const reading = readingPads(part, own).filter((each) => !known.has(padName(each)));
@@ -199,7 +199,8 @@ export function bringsIn(
   seen = new Set<string>(),
 ): boolean {
   seen.add(to);
-  const others = unique(info.pads.flatMap(({ net }) => net ?? [])).filter((net) => net !== to && !isUnconnected(net));
+  const { pads } = circuitOn(board, info, to);
+  const others = unique(pads.flatMap(({ net }) => net ?? [])).filter((net) => net !== to && !isUnconnected(net));
   const live = others.filter((net) => !isGround(net));
   const isGrounded = live.length < others.length;
   if (isEnd(info)) return isGrounded && !live.some((net) => rowOf(net)?.current);
@@ -301,8 +302,8 @@ const usedPads = (part: FootprintInfo, rowOf: RowOf): readonly PadInfo[] =>
   isLinear(part, rowOf) ? part.pads.filter(({ net }) => !isGround(net ?? "")) : part.pads;
 
 /** The nets to which a part hands on what it takes from a supply. */
-export function passedOnTo(part: FootprintInfo, from: string): string[] {
-  const { reference: ref, pads } = part;
+export function passedOnTo(board: BoardFile, part: FootprintInfo, from: string): string[] {
+  const { reference: ref, pads } = circuitOn(board, part, from);
   if (isEnd(part) || isCap(toldOf(part))) return [];
   const isOut = (pad: PadInfo) => (isIc(ref) ? isOutputPin(nodeOf(pad)) : !isControl(pinOf(ref, pad)));
   const nets = pads.flatMap((pad) => (pad.net && isOut(pad) ? pad.net : []));
@@ -313,7 +314,9 @@ export function passedOnTo(part: FootprintInfo, from: string): string[] {
 function isWayOut(board: BoardFile, info: FootprintInfo, net: string): boolean {
   const part = toldOf(info);
   const isPassing = isSwitch(part) || isRelay(part) || (["D", "Q"].includes(prefixOf(part.ref)) && !isLed(part));
-  const others = (padsByNet(board).get(net) ?? []).flatMap((pad) => (pad.part === info ? [] : toldOf(pad.part)));
+  const others = (padsByNet(board).get(net) ?? []).flatMap((pad) =>
+    pad.part.reference === info.reference ? [] : toldOf(pad.part),
+  );
   const isHeard = others.some(({ ref }) => isIc(ref) || prefixOf(ref) === "Q");
   return isPassing && !isHeard && others.some((other) => isConnector(other) || isBattery(other));
 }
@@ -408,7 +411,8 @@ export function switchedLoads(board: BoardFile, supply: string, rowOf: RowOf): M
   const taken = new Map<string, number>();
   for (const [load, own] of groupBy(switched, (each) => each.load)) {
     // By its other nets it may take more, or have it from elsewhere.
-    if (!netsOf(load).every((net) => net === supply || own.some(({ low }) => low === net))) continue;
+    if (!netsOf(circuitOn(board, load, supply)).every((net) => net === supply || own.some(({ low }) => low === net)))
+      continue;
     const beside = new Set(own.flatMap(({ others }) => others));
     for (const pad of pads) if (pad.part !== load && beside.has(pad.part)) taken.set(padName(pad), 0);
     const ways = pads.filter(({ part }) => part === load);
@@ -456,8 +460,9 @@ function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowO
   });
 }
 
-const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
-  board.footprints().flatMap((part) => {
+const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] => {
+  const circuits = board.footprints().flatMap((part) => circuitsOf(board, part));
+  return circuits.flatMap((part) => {
     const { reference: ref } = part;
     const wired = usedPads(part, rowOf).filter(({ net }) => net !== undefined && !isUnconnected(net));
     const carrying = isIc(ref) ? supplyPads(wired, rowOf) : wired.filter((pad) => !isControl(pinOf(ref, pad)));
@@ -474,17 +479,11 @@ const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
       return own.map((pad) => ({ pad: `${ref}.${pad.number}`, net, amps: ampsOf(pad) }));
     });
   });
+};
 
 /** By such a pin comes what a chip passes on: its own supply beside that (VDD, AVIN, BIAS) takes little. */
 const WAY_IN = /^(?:P?VIN|IN|D|DRAIN)\d*$/i;
 const isWayIn = (pad: PadInfo): boolean => WAY_IN.test(pinFn(nodeOf(pad)));
-
-/** A pad as one refers to its pin. */
-export const pinOf = (ref: string, { number: pin, pinfunction }: PadInfo) => ({
-  ref,
-  pin,
-  fn: pinFn({ fn: pinfunction ?? "", pin }),
-});
 
 const currentOf = (rowOf: RowOf, net: string): number => rowOf(net)?.current ?? 0;
 
@@ -502,17 +501,6 @@ const carriesSupply = (pad: PadInfo): boolean =>
   takesSupply(nodeOf(pad)) || (["passive", "unspecified"].includes(typeOf(pad)) && isGround(pad.net!));
 
 const typeOf = (pad: PadInfo): string => pinType(nodeOf(pad));
-
-/** A pad as the netlist has its pin. */
-export const nodeOf = ({
-  number: pin,
-  pinfunction,
-  pintype,
-}: Pick<PadInfo, "number" | "pinfunction" | "pintype">): PinKind => ({
-  pin,
-  fn: pinfunction ?? null,
-  type: pintype ?? null,
-});
 
 /**
  * Whether a pad, among those of its chip, is the output of a regulator, a converter or a driver. One that is tied to the

@@ -7,9 +7,9 @@ import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
-import { padName, padsByNet } from "./checks/survey.js";
+import { nodeOf, padName, padsByNet, pinOf } from "./checks/survey.js";
 import { takesSupply } from "./classify/names.js";
-import { isEnd, nodeOf, outletsOn, passesLittle, pinOf, type Return, type RowOf } from "./padvias.js";
+import { isEnd, outletsOn, passesLittle, type Return, type RowOf } from "./padvias.js";
 import { isTestPoint, toldOf } from "./roles/parts.js";
 import { isControl } from "./roles/topology.js";
 

@@ -615,6 +615,18 @@ describe("The rules on routed copper", () => {
   const ring = ["-10 -10", "5 -10", "5 -0.7", "4.3 -0.7", "4.3 0.7", "5.7 0.7", "5.7 -0.7", "5 -0.7", "5 -10"];
   const HOLED = `(pts ${[...ring, "60 -10", "60 10", "-10 10"].map((at) => `(xy ${at})`).join(" ")})`;
 
+  /** A relay on a supply that others load, whose contacts lead a terminal's much larger current. */
+  const RELAY = [power(4), SIGNAL_IN, row("relay", "high-current", ["COM", "NO"], { current: 10 })];
+  const relay = (...driver: string[]) => [
+    ...[part("J1", "0 0", ["A", "0 0"]), part("U1", "0 9", ["A", "0 0", 1, typed("power_in")])],
+    track("A", "0 0", "0 9", { width: 3 }),
+    ...[part("K1", "9 0", ["COM", "0 9"], ["A", "0 0"], ["NO", "5 9"], ["IN", "5 0"]), track("A", "0 0", "9 0")],
+    ...[part("J4", "9 20", ["COM", "0 0"], ["NO", "5 0"]), ...driver],
+  ];
+  const PULLING = part("Q1", "20 0", ["IN", "0 0"], ["GND", "0 3"]);
+  /** Two transistors in one package. */
+  const TWO = ["S1", "D1", "S2", "D2"];
+
   // biome-ignore format: a table
   it.each<[number, string, ClassRow[], string[], ...string[]]>([
     [601, "a warm track", [power(1)], path("A", "0 0", "5 0"), "info A: A: 0.2 mm on F.Cu at 0, 0 carries 1 A; the width for a rise of 10 °C is 0.3 mm."],
@@ -652,6 +664,11 @@ describe("The rules on routed copper", () => {
     [601, "thin tracks that part at the source for two chips, which take less than is recorded", [power(4)], [part("J1", "0 0", ["A", "0 0"]), ...LOGIC("U1", "9 0"), ...LOGIC("U2", "0 9")], "warning A: A: through which of U1, U2 3.6 of its 4 A flow is not known; 0.2 mm on F.Cu at 0, 0 may carry them, and IPC-2221 needs 1.15 mm for a rise of 20 °C. If the parts take less, correct the current."],
     [601, "the way from a socket to the one chip behind it, which passes on less, beside a test point", [power(2), row("b", "power", ["B"], { current: 0.5 })], [part("J1", "0 0", ["A", "0 0"]), part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["B", "3 0", 1, typed("power_out")]), part("TP1", "0 9", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "0 9", "0 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the way from a socket to a relay's coil, whose other end is taken for a signal", [power(2), SIGNAL_IN], [part("J1", "0 0", ["A", "0 0"]), part("K1", "9 0", ["A", "0 0"], ["IN", "3 0"]), part("Q1", "15 0", ["IN", "0 0"], ["GND", "3 0"]), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "a thin track to the coil of a relay whose contacts carry much, with its diode", RELAY, relay(PULLING, part("D1", "15 5", ["A", "0 0"], ["IN", "0 3"]))],
+    [601, "the same with a driver that has the diode inside", RELAY, relay(part("U2", "20 0", ["IN", "0 0", 1, typed("open_collector")], ["A", "0 3"]))],
+    [601, "the same with pins that are numbered as a coil's", RELAY, relay(PULLING).map((each) => each.replace('"2" smd', '"A1" smd').replace('"4" smd', '"A2" smd'))],
+    [601, "the same to its contact", RELAY, relay(PULLING, part("D1", "15 5", ["+5V", "0 0"], ["IN", "0 3"])).map((each) => each.replace('"4" smd', '"A1" smd')), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 4 A; IPC-2221 needs 1.33 mm for a rise of 20 °C."],
+    [601, "a thin track to one of two transistors in a package, the other of which carries little", [power(4), row("b", "high-current", ["B"], { current: 2 }), row("c", "power", ["C", "D"], { current: 0.1 })], [...relay().slice(0, 3), part("Q1", "9 0", ["A", "0 0"], ["B", "0 3"], ["C", "5 0"], ["D", "5 3"]).replace(/"(\d)" smd rect/g, (pad, n) => `${pad} (pinfunction "${TWO[n - 1]}")`), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the same where one of them is wide", [power(2)], [part("J1", "0 0", ["A", "0 0"]), ...LOGIC("U1", "9 0"), ...LOGIC("U2", "0 9").slice(0, 1), track("A", "0 0", "0 9", { width: 2 })], "info A: A: through which of U1, U2 1.6 of its 2 A flow is not known; 0.2 mm on F.Cu at 0, 0 may carry them, and IPC-2221 needs 0.38 mm for a rise of 20 °C. If the parts take less, correct the current."],
     [601, "a thin track to what only sets a chip, where nobody knows which of two terminals feeds it", [power(3), row("in", "power", ["IN"], { current: 1 }), row("b", "power", ["B"], { current: 0.5 }), row("c", "power", ["C"], { current: 2.8 })], [part("D1", "0 0", ["IN", "-3 0"], ["A", "0 0"]), part("J2", "0 9", ["A", "0 0"], ["C", "0 5"]), part("Q1", "0 20", ["C", "0 0"], ["GND", "0 5"]), part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["A", "0 3", 1, `${typed("input")} (pinfunction "EN")`], ["B", "3 0", 1, typed("power_out")]), track("A", "0 0", "9 0", { width: 2 }), track("A", "0 0", "0 9", { width: 2 }), track("A", "9 0", "9 3", { width: 0.15 })]],
     [601, "a thin track to a large chip that is called as one of the logic families", [power(2)], BESIDE("4003APG120").map((each) => each.replace(/(?=\(pad "2")/, Array.from({ length: 60 }, (_, i) => `(pad "A${i}" smd rect (at 2 ${i}) (size 0.4 0.4) (layers "F.Cu"))`).join(" "))), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],

@@ -36,13 +36,12 @@ import { nodesLedFar } from "../../layout/checks/routing/nodeways.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
-import { padsByNet } from "../../layout/checks/survey.js";
+import { nodeOf, padsByNet } from "../../layout/checks/survey.js";
 import { pinType } from "../../layout/classify/names.js";
 import { isServed } from "../../layout/handrouted.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { nodeOf } from "../../layout/padvias.js";
 import { harmedGrounds, partedGrounds, partedNote } from "../../layout/partedgrounds.js";
 import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {

@@ -14,7 +14,7 @@ import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { ANALOG_PIN, fnMatches } from "../classify/names.js";
 import type { Edge } from "../floorplan/boxes.js";
 import { CARRYING } from "../ipc.js";
-import { nodeOf, type RowOf } from "../padvias.js";
+import type { RowOf } from "../padvias.js";
 import { hotLoopOf, type Link } from "../place/hotloop.js";
 import { acrossFeeds, feedLines, standingParts } from "../slots.js";
 import { isFeedback } from "../taps.js";
@@ -23,7 +23,7 @@ import { kindsOf, netsOfKind, type PlacementFacts } from "./placed.js";
 import { isFarRound } from "./routing/farfed.js";
 import type { Routed } from "./routing/nets.js";
 import { joinedFirst, ledRound, linesBetween } from "./routing/smoothed.js";
-import { type BoardPad, copperByNet, outlineOf, padName, padsByNet, partsOf } from "./survey.js";
+import { type BoardPad, copperByNet, nodeOf, outlineOf, padName, padsByNet, partsOf } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 
 interface Scene extends PlacementFacts {

@@ -11,6 +11,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
+import { type PinKind, pinFn } from "../classify/names.js";
 import { edgeFacts } from "../edges.js";
 
 export interface BoardPad extends PadInfo {
@@ -19,6 +20,24 @@ export interface BoardPad extends PadInfo {
 
 /** As REF.PIN. */
 export const padName = ({ part, number }: Pick<BoardPad, "part" | "number">): string => `${part.reference}.${number}`;
+
+/** A pad as one refers to its pin. */
+export const pinOf = (ref: string, { number: pin, pinfunction }: PadInfo) => ({
+  ref,
+  pin,
+  fn: pinFn({ fn: pinfunction ?? "", pin }),
+});
+
+/** A pad as the netlist has its pin. */
+export const nodeOf = ({
+  number: pin,
+  pinfunction,
+  pintype,
+}: Pick<PadInfo, "number" | "pinfunction" | "pintype">): PinKind => ({
+  pin,
+  fn: pinfunction ?? null,
+  type: pintype ?? null,
+});
 
 /** Of several footprints with one reference the first. */
 export const partsOf = once((board: BoardFile): ReadonlyMap<string, FootprintInfo> => {

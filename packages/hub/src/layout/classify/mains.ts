@@ -4,6 +4,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { TOUCHED_VOLTS } from "../ipc.js";
 import {
+  COIL_PIN,
   isConnector,
   isFuse,
   isHighOhmic,
@@ -31,8 +32,6 @@ const [LIVE, NEUTRAL] = [/^(?:AC_?)?(?:L|LINE|LIVE)(?:_?IN)?$/i, /^(?:AC_?)?(?:N
 /** What a terminal or a varistor is for, by its value: "Fan 230 V", 275VAC. */
 export const AC_VOLTS = /(?<![\d.,])(?:1[0-3]|2\d)\d ?V(?! ?DC)/i;
 const TRIAC = /\bTriac_Thyristor:/;
-/** A relay's coil, by EN 50005. */
-const COIL_PIN = /^A[12]$/;
 /** Optocouplers and digital isolators, whose package has one side for each half of its pins: by library, words or value. */
 const ISOLATOR =
   /\b(?:Isolator|Relay_SolidState):|opto-?(?:coupler|isolator|triac)|\bdigital isolator|\b(?:PC8[1-4]7|EL8[1-5]7|LTV-?8[1-4]\d|TLP\d{3}|MOC3\d{3}|4N[23]\d|6N13\d|H11[A-Z]{1,2}\d)/i;

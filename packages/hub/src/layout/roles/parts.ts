@@ -47,6 +47,8 @@ export const isSounder = told(["BZ", "LS"], /Buzzer|Speaker/);
 export const isLoad = (part: Told): boolean => /\bMotor:|\bDevice:(?:Speaker|Lamp|Heater)/.test(libraryText(part));
 export const isBattery = told(["BT", "BAT"], /\bBattery:/);
 export const isRelay = told(["K"], /Relay/);
+/** A relay's coil, by EN 50005; of one that latches, also its second one. */
+export const COIL_PIN = /^[AB][12]$/;
 export const isJumper = told(["JP", "NT"], /\bJumper:|\bNetTie/);
 export const isTestPoint = told(["TP"], /TestPoint/i);
 /** Holes, fiducials, heatsinks and housings. */

@@ -343,9 +343,9 @@ function lowSideAt(t: Joined, net: string): NetPin | undefined {
  * Whether pins belong to the same transistor where a part holds two: a half bridge has its supply at
  * one, its ground at the other.
  */
-function isSameOfTwo(...pins: [PinRef, PinRef]): boolean {
+export function isSameOfTwo(...pins: [Pick<PinRef, "fn">, Pick<PinRef, "fn">]): boolean {
   const [own, others] = pins.map(({ fn }) =>
-    fn.split("/").flatMap((name) => /^[CDES]([12NP])$/i.exec(name)?.[1] ?? []),
+    fn.split("/").flatMap((name) => /^[BCDEGS]([12NP])$/i.exec(name)?.[1] ?? []),
   );
   return own!.length === 0 || others!.length === 0 || own!.some((each) => others!.includes(each));
 }

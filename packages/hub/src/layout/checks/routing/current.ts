@@ -267,7 +267,9 @@ function unknownBehind(
   const behind = fed.flat().filter(({ id }) => !limits.has(id));
   const refs = sortedNames(unique(behind.map(({ id }) => refOf(id))));
   const parts = (padsByNet(board).get(name) ?? []).flatMap(({ part }) => (refs.includes(part.reference) ? part : []));
-  const next = unique(parts.flatMap((part) => passedOnTo(part, name))).filter((net) => !rows.get(net)?.current);
+  const next = unique(parts.flatMap((part) => passedOnTo(routed.board, part, name))).filter(
+    (net) => !rows.get(net)?.current,
+  );
   const entries = sides.map((pads) => partsOf(sources.filter((source) => pads.some(({ id }) => source.has(id)))));
   const terminals = greatest(
     entries.filter((own) => own.length > 0 && own.length < sources.length),

@@ -152,7 +152,7 @@ export function surelyFeeding<Source extends ReadonlyMap<string, number>>(
   if (sources.length < 2) return [];
   return sources.filter((source) => {
     const part = (padsByNet(board).get(net) ?? []).find((pad) => source.has(padName(pad)))?.part;
-    return part !== undefined && !isEnd(part) && passedOnTo(part, net).some((from) => isOnlyWay(part, from));
+    return part !== undefined && !isEnd(part) && passedOnTo(board, part, net).some((from) => isOnlyWay(part, from));
   });
 }
 
