@@ -99,19 +99,9 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     const refused = (text: string): LayoutEditResult => ({ ok: false, errors: [{ text }], conflicts: [] });
     const survey = await ifKnown(() => this.#host.survey(projectId, root));
     const facts = await ifKnown(() => survey?.walkFacts());
-    const adopted = asked.flatMap((op) => (op.op === "region" && op.adopt ? op.id : []));
-    const plan = adopted.length > 0 ? await ifKnown(() => this.#floorplan(projectId, survey, adopted)) : null;
     const { by } = context;
     const fixes = asked.some((op) => op.op === "edge" && op.fixed === true);
     const staged = fixes && by.kind === "agent" ? await ifKnown(() => this.#host.stagedPlaces(by.threadId)) : null;
-    let ops: LayoutOp[];
-    try {
-      ops = resolveRegions(resolveFixed(asked, staged ?? facts?.places), plan?.regions);
-    } catch (error) {
-      if (error instanceof OpError) return refused(error.message);
-      throw error;
-    }
-
     const known = {
       by,
       seen: by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined,
@@ -133,6 +123,23 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
         widthForKind(kind, current, start.settings.deltaT, facts?.defaultWidth ?? 0.2);
       return applyLayoutOps(start, some, { ...known, ...more, widthFor });
     };
+    let ops: LayoutOp[];
+    try {
+      ops = resolveFixed(asked, staged ?? facts?.places);
+      const adopted = ops.flatMap((op) => (op.op === "region" && op.adopt ? op.id : []));
+      if (adopted.length > 0) {
+        // They are proposed for the plan that the other operations leave, where a region may have gone.
+        const { layout: start } = await this.peek(projectId);
+        const others = ops.filter((op) => op.op !== "waiver" && !(op.op === "region" && op.adopt));
+        const { layout } = apply(start, others, { rev: start.rev + 1, at: this.store.now() });
+        const regions = layout.regions.filter(({ id }) => !adopted.includes(id));
+        const plan = await ifKnown(() => survey?.floorplan({ ...layout, regions }));
+        ops = resolveRegions(ops, plan, layout.regions);
+      }
+    } catch (error) {
+      if (error instanceof OpError) return refused(error.message);
+      throw error;
+    }
     // What is waived is what the other operations leave, or else what was there before them.
     const others = ops.filter(({ op }) => op !== "waiver");
     const waived = others.length === ops.length ? null : (await this.peek(projectId)).layout;
@@ -154,13 +161,6 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     );
     if (by.kind === "agent") this.store.markRead(by.threadId, outcome);
     return outcome;
-  }
-
-  /** What is proposed for some regions, which may be in the plan already. */
-  async #floorplan(projectId: string, survey: Pick<Survey, "floorplan"> | null, ids: readonly string[]) {
-    const { layout } = await this.peek(projectId);
-    const regions = layout.regions.filter(({ id }) => !ids.includes(id));
-    return survey?.floorplan({ ...layout, regions });
   }
 
   /** The hits that are to be waived: each is that of the first plan which has it. */

@@ -395,20 +395,32 @@ describe("operations", () => {
       "any part may be kept",
     ).toMatchObject({ id: "R3", kind: "other", fixed: place });
     const [blocks, box] = [["u3"], [0, 0, 1, 1] as [number, number, number, number]];
+    const proposed = {
+      regions: [
+        { id: "radio", name: "Radio", isPart: false, blocks: ["u3", "u4"], box, why: "" },
+        { id: "u3", name: "U3 RFM95W", isPart: true, blocks, box, why: "" },
+      ],
+      placed: [{ id: "u5", blocks: ["u5", "buck"], parts: 4 }],
+      unplaced: [{ id: "u6", blocks: ["u6"], why: "No room." }],
+      recorded: [{ id: "old", blocks: ["u7"] }],
+    };
+    const known = [{ id: "own", name: "My radio", blocks: ["u4"] }];
     const adopt = (id: string, name?: string) =>
-      resolveRegions(
-        [{ op: "region", id, adopt: true, ...(name && { name }) }],
-        [
-          { id: "radio", name: "Radio", isPart: false, blocks, box, why: "" },
-          { id: "u3", name: "U3 RFM95W", isPart: true, blocks, box, why: "" },
-        ],
-      );
-    expect(adopt("radio", "Mine")).toEqual([{ op: "region", id: "radio", name: "Mine", blocks, box }]);
+      resolveRegions([{ op: "region", id, adopt: true, ...(name && { name }) }], proposed, known);
+    expect(adopt("radio", "Mine")).toEqual([{ op: "region", id: "radio", name: "Mine", blocks: ["u3", "u4"], box }]);
     expect(adopt("radio")).toMatchObject([{ name: "Radio" }]);
+    expect(adopt("own")).toEqual([{ op: "region", id: "own", name: "My radio", blocks: ["u3", "u4"], box }]);
     const [taken] = apply(emptyLayout(), adopt("u3")).layout.regions;
     expect(regionName(taken!)).toBe("U3");
     expect(regionName({ ...taken!, blocks: ["u9"] }), "another part takes its place").toBe("U9");
-    expect(() => adopt("mcu")).toThrow("Vesk proposes no region mcu; its regions are radio, u3.");
+    for (const [id, why] of [
+      ["mcu", "; its regions are radio, u3. For one of your own, give box and blocks"],
+      ["u4", ": its block is in region radio; adopt that one."],
+      ["buck", ": its block stands as placed. Give it its box and blocks"],
+      ["u6", ": No room. Give it its box and blocks"],
+      ["u7", ": its block is in region old; adopt that one, or remove it first."],
+    ] as const)
+      expect(() => adopt(id)).toThrow(`Vesk proposes no region ${id}${why}`);
   });
 
   it("takes from the person what it does not from an agent", () => {

@@ -351,7 +351,7 @@ describe("a floorplan", () => {
     expect(all.regions.map((each) => each.blocks)).toEqual([["mcu", "light"], ["buck"]]);
     const own = { id: "lamp", blocks: ["light"], box: centred(fromBox(all.regions[0]!.box)) };
     const { regions, recorded } = plan(40, 30, { blocks, links }, { recorded: [own] });
-    expect([regions.map((each) => each.blocks), recorded]).toEqual([[["mcu"], ["buck"]], ["lamp"]]);
+    expect([regions.map((each) => each.blocks), recorded.map(({ id }) => id)]).toEqual([[["mcu"], ["buck"]], ["lamp"]]);
     for (const region of regions) expect(rectGap(fromBox(region.box), own.box)).toBeGreaterThan(0);
   });
 

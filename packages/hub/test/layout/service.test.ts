@@ -5,8 +5,10 @@ import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftChanged } from "@gavrovesk/hub/hub/drafts/record";
+import { floorplanFor } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
-import type { ClassRow } from "@gavrovesk/hub/layout/model";
+import type { ClassRow, LayoutRecord } from "@gavrovesk/hub/layout/model";
+import type { Survey } from "@gavrovesk/hub/layout/walk/survey";
 import { checksInBrief } from "@gavrovesk/hub/mcp/layout-tools/checks";
 import { classesView } from "@gavrovesk/hub/mcp/layout-tools/record";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
@@ -14,7 +16,7 @@ import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { expect, it, vi } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { chat, chatOf } from "../mcp/chat.js";
-import { OUTLINE, row as plannedRow, planOf } from "./checked.js";
+import { factsOf, OUTLINE, row as plannedRow, planOf } from "./checked.js";
 import { netlistOf } from "./circuit.js";
 
 const reason = "why";
@@ -85,6 +87,26 @@ it("holds a change back until the chat has read all that it changes, also what a
     /^✗ Not saved: recorded by others, .*: b \(rev 1\)\.\n.*\n# b \(class\)/,
   );
   expect(await call("layout_edit", widen)).toBe("Layout rev 2: changed a, b.");
+});
+
+it("proposes a region for the plan that the change's other operations leave", async () => {
+  const { stage } = await chat();
+  const { hub, projectId } = stage;
+  const layout = await hub.layout();
+  const netlist = netlistOf({ A: "U1.1 R1.1", B: "U1.2 R1.2", C: "U1.3 R2.1", D: "U1.4 R2.2" });
+  const board = boardOf(OUTLINE, ...["U1", "R1", "R2"].map((ref, i) => part(ref, `${70 + 5 * i} 0`, ["A", "0 0"])));
+  const floorplan = async (plan: LayoutRecord) => floorplanFor(factsOf({ netlist, board }), plan, []);
+  vi.spyOn(hub.walk(), "survey").mockResolvedValue({ floorplan } as unknown as Survey);
+  const old: LayoutOp = { op: "region", id: "old", box: [0, 0, 9, 9], blocks: ["u1"], reason };
+  await layout.edit(projectId, [old], PERSON_CONTEXT);
+  const adopt = { op: "region", id: "u1", adopt: true, reason } as const;
+  expect(await layout.edit(projectId, [adopt], PERSON_CONTEXT)).toMatchObject({
+    errors: [{ text: "Vesk proposes no region u1: its block is in region old; adopt that one, or remove it first." }],
+  });
+  expect(await layout.edit(projectId, [{ op: "remove", id: "old" }, adopt], PERSON_CONTEXT)).toMatchObject({
+    ok: true,
+  });
+  expect((await layout.peek(projectId)).layout.regions).toMatchObject([{ id: "u1", blocks: ["u1"] }]);
 });
 
 it("counts what a section shows as read by the chat", async () => {

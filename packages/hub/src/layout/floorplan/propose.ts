@@ -32,8 +32,8 @@ export interface Floorplan {
   /** What stands on the board already, with the count of its parts that do. */
   placed: { id: string; blocks: string[]; parts: number }[];
   unplaced: { id: string; blocks: string[]; why: string }[];
-  /** The ids of the plan's regions for blocks that don't stand yet: the proposed ones keep clear of them. */
-  recorded: string[];
+  /** The plan's regions for blocks that don't stand yet: the proposed ones keep clear of them. */
+  recorded: { id: string; blocks: string[] }[];
 }
 
 const KIND_RANK = { rf: 0, mcu: 1, chip: 1, converter: 2, "power-entry": 3, interface: 4, circuit: 5 };
@@ -175,7 +175,7 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   for (const section of sections) {
     const { id, name, isPart, blocks, yards, recorded, stands } = section;
     const [box, why] = [regions.get(section), whys.get(section)];
-    if (recorded && !stands) plan.recorded.push(recorded.id);
+    if (recorded && !stands) plan.recorded.push({ id: recorded.id, blocks });
     else if (why === undefined) plan.placed.push({ id, blocks, parts: yards.size });
     else if (!box) plan.unplaced.push({ id, blocks, why });
     else {

@@ -111,7 +111,7 @@ function floorplanLines({ regions, placed, unplaced, recorded }: Floorplan, firs
         ? "The board is placed: its placement stands as the floorplan."
         : "No region to propose."),
     recorded.length > 0 &&
-      `In the plan already, so the proposed regions keep clear of them: ${recorded.join(", ")}. adopt: true on one of these proposes it anew.`,
+      `In the plan already, so the proposed regions keep clear of them: ${recorded.map(({ id }) => id).join(", ")}. adopt: true on one of these proposes it anew.`,
     proposed && placed.length > 0 && `Placed as they stand (no region): ${placed.map(({ id }) => id).join(", ")}.`,
     listed("No room for: ", roomless, "; ") || null,
     proposed &&
