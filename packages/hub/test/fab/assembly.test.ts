@@ -191,8 +191,9 @@ describe("the assembly files", () => {
   it("count the parts without a reference, which nothing can name", () => {
     const bare = [part("", { LCSC: "C1" }), part("", { LCSC: "C2" })];
     const [some, none] = [files([...bare, part("R1", { LCSC: "C1" })]), files(bare)];
-    for (const { leftOff } of [some, none])
-      expect(leftOff).toEqual([{ ref: "2 parts without a reference", why: "a reference unlike a part’s" }]);
+    const told = (ref: string) => [{ ref, why: "a reference unlike a part’s" }];
+    expect(some.leftOff).toEqual(told("2 parts without a reference"));
+    expect(none.leftOff).toEqual(told("unreadable on 2 parts"));
     expect(some.findings.map(({ short }) => short)).toEqual(["Left off: 2 parts without a reference"]);
     // The board as a whole is told of then.
     expect(none.findings).toEqual([]);
@@ -943,9 +944,9 @@ it("keeps a holder's number when its fuse gets another value, but not that of a 
 
 it("tells which zones the order files have otherwise than the board", () => {
   const was = new Map(Object.entries({ "GND F.Cu": 1000, "GND B.Cu": 1000, "+5V F.Cu": 4, "VBAT F.Cu": 20 }));
-  const is = new Map(Object.entries({ "GND F.Cu": 1004, "GND B.Cu": 900, "+5V F.Cu": 4.5, "VIN F.Cu": 30 }));
-  expect(filledAnew(was, is).map(({ text }) => text)).toEqual([
-    expect.stringContaining(": GND B.Cu 1000 → 900 mm², VBAT F.Cu 20 → 0 mm², VIN F.Cu 0 → 30 mm². Fill them in KiCad"),
-  ]);
-  expect(filledAnew(was, was)).toEqual([]);
+  const is = new Map(Object.entries({ "GND F.Cu": 1000.9, "GND B.Cu": 900, "+5V F.Cu": 4.5, "VIN F.Cu": 30 }));
+  const told = (gap: number | null) => filledAnew(was, is, gap)[0]!.text;
+  expect(told(null)).toContain(": GND B.Cu 1000 → 900 mm², VBAT F.Cu 20 → 0 mm², VIN F.Cu 0 → 30 mm². Fill them in");
+  expect(told(0.25)).toContain("mm². Set the copper-to-edge rule in KiCad to 0.25 mm first");
+  expect(filledAnew(was, was, null)).toEqual([]);
 });

@@ -11,6 +11,7 @@ import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2, round4 } from "@gavrovesk/protocol/rounding";
+import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding, OrderFilesResult, PlacementShift, RotationUse } from "@gavrovesk/protocol/wire/fab";
 import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
@@ -114,14 +115,15 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
 
   const lines = byLine(placed, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
-  if (nameless > 0) leftOff.push({ ref: withoutReference(nameless), why: MISNAMED });
+  // Boards of KiCad 7 or earlier have none that can be read, which is told of the whole board.
+  const areRead = footprints.some(({ reference }) => reference !== "");
+  const unnamed = areRead ? withoutReference(nameless) : `unreadable on ${plural(nameless, "part")}`;
+  if (nameless > 0) leftOff.push({ ref: unnamed, why: MISNAMED });
   const fieldsOf = new Map(footprints.map(({ reference, properties }) => [reference, properties]));
   const unnumbered = [...reasons].flatMap(([ref, whys]) =>
     whys.has(noNumber) ? { ref, fields: fieldsOf.get(ref)! } : [],
   );
   const misnamed = [...reasons].flatMap(([ref, whys]) => (whys.has(MISNAMED) ? [ref] : []));
-  // Boards of KiCad 7 or earlier have none that can be read, which is told of the whole board.
-  const isNamed = footprints.some(({ reference }) => reference !== "");
   return {
     bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
     cpl: sortedBy(
@@ -133,7 +135,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     shifted: sortedBy(placementShifts(placed, fab), ({ footprint }) => footprint),
     findings: assemblyFindings(
-      { placed, lines, unnumbered, misnamed, nameless: isNamed ? nameless : 0, unlisted: [...unlisted] },
+      { placed, lines, unnumbered, misnamed, nameless: areRead ? nameless : 0, unlisted: [...unlisted] },
       fab,
     ),
   };

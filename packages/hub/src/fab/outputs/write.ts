@@ -7,6 +7,7 @@ import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { buildErrorsRefusal, otherOrderRefusal } from "@gavrovesk/protocol/panel";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import { keptGap } from "../../design/edgekept.js";
 import { fillZones } from "../../design/refill.js";
 import { trashOf } from "../../design/write/trash.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
@@ -320,14 +321,14 @@ async function make(
       findings.push(...[...before, editedPanel(checked), ...errors].map(ofOutputs));
       if (order.renumbered.length > 0) findings.push(otherNumbers(order.renumbered));
     }
-    if (order.isPoured || (majorOf(kicad) < 10 && order.planes.size > 0)) {
+    if (order.isPoured || order.planes.size > 0) {
       tell("what the filled zones connect");
       // The plots have every zone filled anew: by KiCad 9 in this copy, by KiCad 10 in its memory.
       const [folder, pcb, major] = [dirname(board), basename(board), majorOf(kicad)];
       const fault = major < 10 ? null : await fillZones({ folder, pcb, major, kicad, pcbnew: null, configHome });
       if (fault !== null) findings.push(readUnfilled(fault));
       const filled = await fabThread.call(JOBS, named<typeof readFilled>("readFilled"), [board, order.panel]);
-      findings.push(...filledAnew(order.planes, filled.planes));
+      findings.push(...filledAnew(order.planes, filled.planes, await keptGap(board)));
       order.open = filled.open;
     }
     const [zip, bom, cpl] = orderFileNames(source);
