@@ -190,11 +190,15 @@ export function sideOf(box: Box, outline: Box, faces: readonly EdgeSide[] = EDGE
 }
 
 /**
- * Whether somebody has put a part at its side. The searches for places keep parts further inside, so that one that was
- * only placed with its block may move again.
+ * Whether somebody has put a part at its side. The searches for places keep parts as far inside as LW-302 allows, or
+ * further, so that an upright header that was only placed with its block may move again. What faces the edge has no
+ * better place than there.
  */
-export const standsAtEdge = ({ kind, nearest, padsInside }: EdgeCandidate): boolean =>
-  kind !== "excluded" && padsInside && nearest < rule("LW-302").params.inset;
+export function standsAtEdge({ kind, nearest, inset, faces, padsInside }: EdgeCandidate): boolean {
+  const limit = rule("LW-302").params.inset;
+  const isFacing = kind === "antenna" || faces.length < EDGE_SIDES.length;
+  return kind !== "excluded" && padsInside && (nearest < limit || (isFacing && inset <= limit));
+}
 
 const STANDING = /vertical|straight/i;
 /** In mm: what a courtyard keeps round its pads in any case is less. */

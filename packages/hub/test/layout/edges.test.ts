@@ -101,6 +101,17 @@ describe("Edge parts", () => {
     expect(candidates.filter(standsAtEdge).map(({ ref }) => ref)).toEqual(["J1", "RV1"]);
   });
 
+  it("stand at the edge also as far inside as the rule on them allows, where a plug comes in or an antenna is", () => {
+    const parts = (y: number) => [
+      sized("X:Jack_Horizontal", "J1", `15 ${y - 6}`, "3 9"),
+      sized("Connector_PinHeader_2.54mm:P_Vertical", "J2", `30 ${y}`, "4 3"),
+      sized("X:Antenna", "AE1", `45 ${y}`, "4 3"),
+    ];
+    const standing = (y: number) =>
+      edgeFacts(boardOf(edge, ...parts(y))).candidates.flatMap((part) => (standsAtEdge(part) ? part.ref : []));
+    expect([36.1, 36, 35.9].map(standing)).toEqual([["AE1", "J1", "J2"], ["AE1", "J1"], []]);
+  });
+
   it("are a card's gold fingers, which go on the outline's tab", () => {
     const fingers = Array.from({ length: 5 }, (_, i): [string, string, number, string] => [
       `N${i}`,

@@ -234,7 +234,7 @@ function leavesEdge(board: BoardFile, part: FootprintInfo, like: FootprintInfo, 
   const { x1, y1, x2, y2 } = model.box;
   const side = sideOf(boxOf([moved([x1, y1], by), moved([x2, y2], by)]), outline.box, model.faces);
   const padsInside = like.pads.every(({ at }) => boxHolds(outline.box!, moved(at, by)));
-  return side.edge !== own.edge || !standsAtEdge({ ...model, nearest: side.inset, padsInside });
+  return side.edge !== own.edge || !standsAtEdge({ ...model, ...side, nearest: side.inset, padsInside });
 }
 
 // Copper
