@@ -38,7 +38,9 @@ export const checkInput = z.object({
     .describe('antenna: the feed pad where the port goes ("AE1.1"); by default its one pad that leads to the radio'),
   band_mhz: bandInput
     .optional()
-    .describe('antenna: the band it must cover ({name: "2.4 GHz ISM", start: 2400, stop: 2483.5})'),
+    .describe(
+      'antenna: the band it must cover ({name: "2.4 GHz ISM", start: 2400, stop: 2483.5}); needed without a setup',
+    ),
   margin: z
     .number()
     .optional()

@@ -34,7 +34,9 @@ const tuneInput = z.object({
   net: z.string().optional().describe('The net of the antenna\'s tracks ("/ANT")'),
   footprint: z.string().optional().describe("Refused: a footprint's shape changes in the footprint"),
   feed: z.string().optional().describe("The feed pad; by default the antenna's one pad on its net"),
-  sweep_mhz: sweepInput.optional().describe("Wide enough for the resonance to move in (2.4 GHz: about [2100, 2800])"),
+  sweep_mhz: sweepInput
+    .optional()
+    .describe("Wide enough for the resonance to move in (2.4 GHz: about [2100, 2800]); needed without a setup"),
   band_mhz: bandInput.optional().describe("The band that the antenna must cover; needed without a setup"),
   margin: z.number().optional().describe("As for em_run"),
   dimension: z.enum(["arm"]).optional().describe("What changes: the open arm (default)"),

@@ -18,7 +18,9 @@ import { describeTune } from "./proposals.js";
 import { CLAIMS, longCall, stateOf, stillSolved } from "./waiting.js";
 
 const askedInput = checkInput.extend({
-  sweep_mhz: checkInput.shape.sweep_mhz.optional(),
+  sweep_mhz: checkInput.shape.sweep_mhz
+    .optional()
+    .describe(`${checkInput.shape.sweep_mhz.description}; needed without a setup`),
   setup: z
     .string()
     .optional()
