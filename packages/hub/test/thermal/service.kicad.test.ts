@@ -83,7 +83,9 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
     /^# TH-1 Busy: hottest U1’s junction at [\d.]+ °C; on the board [\d.]+ °C on [FB]\.Cu at .* · 25 °C ambient, still air\n.*U1 \| 0.9 \|.*20 K\/W.*typed.*F\.Cu 35 µm · /s,
   );
   const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
-  expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
+  expect(describeThermal(tooLow, "Busy", false)).toContain(
+    "Warning: U1’s θJB does not hold on this copper: it gives a Tj of ",
+  );
   const between = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean, max: 99 })) };
   expect(describeThermal(between, "Busy", false)).toMatch(/\| > 99\.0 °C \|/);
   expect(describeThermal(still, "Busy", false)).not.toContain("spokes");

@@ -44,8 +44,8 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
 }
 
 /** θJB is measured on a board with planes; with little copper the pads are far warmer than the board beside them. */
-const tooLow = ({ ref, mean }: ThermalPart) =>
-  `Warning: ${ref}’s Tj is too low: its junction is hotter than the board under its pads (${c(mean)}). Its θJB does not hold on this copper.`;
+const tooLow = ({ ref, tj, mean }: ThermalPart) =>
+  `Warning: ${ref}’s θJB does not hold on this copper: it gives a Tj of ${c(tj!)}, less than the board under its pads has (${c(mean)}), and the junction is hotter than that.`;
 
 const partsTable = ({ parts, bench }: ThermalResult) =>
   table(
