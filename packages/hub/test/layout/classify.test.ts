@@ -953,6 +953,16 @@ describe("proposed classes", () => {
       },
     ],
     [
+      "the same with a fuse between",
+      "pwr_load power: F1 and Q1 join it to CELL; confirm its current",
+      {
+        LOAD: "J1.1 F1.1",
+        MID: "F1.2 D1.1:K Q1.2:S",
+        CELL: "J2.1 Q1.3:D U1.2:BAT:passive U2.1:VDD:power_in",
+        IN: "J3.1 U1.1:VIN:power_in D1.2:A Q1.1:G",
+      },
+    ],
+    [
       "the side of a cell that its guard leads out, where the chips' ground is the other",
       "pwr_pack power: leads back what flows through J1; confirm its current",
       {

@@ -6,6 +6,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
+import { allOf } from "@gavrovesk/protocol/text";
 import { heldAt, powerWays, type Stretch } from "../powerchain.js";
 import {
   isBattery,
@@ -224,16 +225,18 @@ export function feeds(
       const through = way.map(({ ref }) => ref).reverse();
       // Where the supply has a way in besides, what the board switches on from it is an output.
       const output = isDirect && way.find(({ ref }, i) => heldFrom(ref) === (way[i - 1]?.net ?? start));
-      const between = through.find((ref) => prefixOf(ref) === "Q");
-      const isSwitched = between !== undefined;
+      const isSwitched = through.some((ref) => prefixOf(ref) === "Q");
       // An ideal diode's transistor leads out of a supply that has its own terminal.
       const isBrought = terminalOn(start) !== undefined;
-      const why = output
-        ? `${output.ref} switches it to ${terminal}`
-        : isSwitched && isBrought
-          ? `${between} joins it to ${ownName(start)}`
-          : `on the way ${[terminal, ...through, input?.ref ?? ownName(start)].join(" → ")}`;
-      for (const { net: along } of way) {
+      const whyAt = (i: number) => {
+        if (output) return `${output.ref} switches it to ${terminal}`;
+        const joining = through.slice(-1 - i);
+        if (isSwitched && isBrought)
+          return `${allOf(joining)} ${joining.length > 1 ? "join" : "joins"} it to ${ownName(start)}`;
+        return `on the way ${[terminal, ...through, input?.ref ?? ownName(start)].join(" → ")}`;
+      };
+      for (const [i, { net: along }] of way.entries()) {
+        const why = whyAt(i);
         if (kindOf(along) !== "signal" || (found.has(along) && (isSwitched || !unsure.delete(along)))) continue;
         if (isSwitched) unsure.add(along);
         const confidence = isHeard(along) || isMeasured(along) ? "medium" : "high";
