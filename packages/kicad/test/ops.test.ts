@@ -185,6 +185,7 @@ test("what changes a part names it in every use of its sheet, and only what chan
     { op: "set_fields", target: "R5", fields: { mpn: "N", LCSC: "C1" } },
     { op: "set_fields", target: "R5", fields: { MPN: "N", LCSC: "C2" } },
     { op: "set_fields", target: "R5", fields: { Value: null, MPN: null } },
+    { op: "set_fields", target: "R5", fields: { MPN: null } },
     { op: "set_flags", target: "R1", dnp: true, in_bom: false },
     { op: "delete", target: "R5" },
   ];
@@ -196,6 +197,7 @@ test("what changes a part names it in every use of its sheet, and only what chan
     "MPN was so already on R5 / R1",
     "removed MPN on R5 / R1",
     'left Value as before on R5 / R1, which no part is without: "" empties a field',
+    "no MPN to remove on R5 / R1",
     "set in_bom no on R5 / R1",
     "already dnp yes on R5 / R1",
     "deleted R5 / R1",

@@ -136,7 +136,10 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
     "Sim.Type": null,
     ...(!isAgain && { "Sim.Params": null }),
   };
-  Object.assign(added, { file: path, fields });
+  const changing = Object.entries(fields).filter(
+    ([name, value]) => value !== null || refs.some((ref) => field(ref, name) !== undefined),
+  );
+  Object.assign(added, { file: path, fields: Object.fromEntries(changing) });
   if (!request.apply) return;
 
   for (const [sheet, targets] of sheets) {

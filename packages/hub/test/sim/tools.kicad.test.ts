@@ -367,7 +367,10 @@ it("names the part whose model is in no file", async () => {
     "Error: D9: no model file has LED. Choose a model in KiCad, add one, or exclude it",
   );
   const text = ".model KP2012SRC D(IS=1e-20 RS=2)";
-  expect(await call("sim_model_add", { refs: ["D9"], text })).toContain("Model: D model KP2012SRC.");
+  // Of the fields that it clears, only those are told that are there.
+  expect(await call("sim_model_add", { refs: ["D9"], text })).toMatch(
+    /^Model: D model KP2012SRC\.$.* = [^·]* · Sim\.Device cleared · Sim\.Params cleared; file /ms,
+  );
 });
 
 it("a run stays current when a part that isn't in it gets a model", async () => {

@@ -254,11 +254,13 @@ export function setFields(call: Call, { target, fields: given }: SetFieldsOp): v
   });
   const names = Object.keys(asked);
   const kept = names.filter((name) => asked[name] === null && USUAL_FIELDS.includes(name));
-  const same = names.filter((name) => !set.has(name) && !removed.has(name) && !kept.includes(name));
+  const absent = names.filter((name) => asked[name] === null && !removed.has(name) && !kept.includes(name));
+  const same = names.filter((name) => asked[name] !== null && !set.has(name));
   const own = names.filter((name) => set.has(name));
   if (own.length > 0) call.summary.push(`set ${own.join(", ")} ${where}`);
   if (removed.size > 0) call.summary.push(`removed ${[...removed].join(", ")} ${where}`);
   if (same.length > 0) call.summary.push(`${same.join(", ")} ${same.length > 1 ? "were" : "was"} so already ${where}`);
+  if (absent.length > 0) call.summary.push(`no ${absent.join(", ")} to remove ${where}`);
   if (kept.length > 0)
     call.summary.push(`left ${kept.join(", ")} as before ${where}, which no part is without: "" empties a field`);
   for (const { name, from, to } of texts.values())
