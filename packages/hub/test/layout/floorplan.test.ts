@@ -191,6 +191,21 @@ describe("a floorplan", () => {
     expect(regions[1]!.why).toBe("next to codec, which it connects to most");
   });
 
+  it("says only that a region connects to its neighbour where a supply joins it more to another", () => {
+    const blocks = [block("jack", 4), block("driver", 4), block("buck", 4)];
+    const parts = new Map([
+      ["driver1", standing(8, 20)],
+      ["buck1", standing(52, 20)],
+    ]);
+    const links = [link("jack", "buck", 5, "power"), link("jack", "driver", 3)];
+    const whyOf = (more: typeof links) =>
+      plan(60, 40, { blocks, links: [...links, ...more] }, { parts, pinned: new Set(parts.keys()) }).regions.find(
+        ({ id }) => id === "jack",
+      )!.why;
+    expect(whyOf([])).toMatch(/driver, which it connects to$/);
+    expect(whyOf([link("jack", "driver", 3)])).toMatch(/driver, which it connects to most$/);
+  });
+
   it.each([
     ["beside", [58, 20], 0],
     ["above", [30, 2], 1],

@@ -99,6 +99,8 @@ interface Tried {
 }
 
 interface Linked extends Neighbour {
+  /** Whether no other section has heavier links, be it by supplies, which draw a region less. */
+  isMost: boolean;
   /** The part of its weight that wants a straight way. */
   direct: number;
 }
@@ -450,7 +452,8 @@ function siteOf(
       const heat = section.heat[other.index]!;
       const centre = meanOf(boxes.map(centreOf));
       const warmAt = heat > 0 ? mirrored(centre, input.outline!) : undefined;
-      return { name: other.name, centre, boxes, weight, direct, apart, heat, warmAt };
+      const isMost = section.linked[other.index]! >= Math.max(...section.linked) - 1e-9;
+      return { name: other.name, centre, boxes, weight, direct, isMost, apart, heat, warmAt };
     }),
     pins: unique([...section.pinned, section.key ?? []].flat()).map((ref) => {
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));
@@ -487,7 +490,7 @@ const meanOf = (points: Point[]): Point => [
 
 function reasonFor(
   { yards, pinned, isAiry, guessed }: Section,
-  { neighbours, pins }: Site,
+  { neighbours, pins }: LinkedSite,
   box: Box,
   copyOf: Section | undefined,
 ): string {
@@ -509,7 +512,7 @@ function reasonFor(
     return `it measures the air, so away from what gets warm: ${gap} mm from ${warmest.name}; a slot between them keeps off more${unknown}`;
   }
   return heaviest
-    ? beside("next to", gapTo(box, heaviest), `${heaviest.name}, which it connects to most`)
+    ? beside("next to", gapTo(box, heaviest), `${heaviest.name}, which it connects to${heaviest.isMost ? " most" : ""}`)
     : "where the board has room";
 }
 

@@ -115,6 +115,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   apart: number[];
   /** The part of that weight which wants a straight way. */
   direct: number[];
+  /** What their blocks' links weigh by themselves. */
+  linked: number[];
   /** Where one of the two measures the air, how much the other heats the board. */
   heat: number[];
   /** Whether it is the one that measures the air. */
@@ -191,6 +193,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       recorded: regionOf(host.id),
       weight: hosts.map(() => 0),
       direct: hosts.map(() => 0),
+      linked: hosts.map(() => 0),
       apart: hosts.map(() => 0),
       heat: hosts.map(() => 0),
       isAiry: cool.length > 0,
@@ -212,6 +215,7 @@ export function sectionsOf(input: FloorInput): Section[] {
     for (const [from, to] of bothWays(link)) {
       const share = (link.kind === "power" ? POWER : 1) * (from.isAiry || to.isAiry ? AIRY : 1);
       from.weight[to.index]! += share * link.weight;
+      from.linked[to.index]! += link.weight;
       from.direct[to.index]! += share * (link.direct ?? 0);
     }
   for (const entry of model.apart)
