@@ -16,7 +16,7 @@ export {
 export { keptOff, type OffCopper, offEdge, offPads, tracksOn, yielding } from "./slots/copper.js";
 export { acrossFeeds, feedLines, feedsBeside, WAY_ROUND } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
-export { isFine, isManyPinned, roomAtPins } from "./slots/lines.js";
+export { isFine, isManyPinned, padsBefore, roomAtPins } from "./slots/lines.js";
 export { boxPrinted, marksBeyond } from "./slots/print.js";
 export { drawnKeepout, keepoutIn, type Printed, printedCopper, printedField, printedRoom } from "./slots/printed.js";
 export { type Area, bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";

@@ -253,6 +253,21 @@ describe("Places for one part", () => {
     expect(placeNear(board, "R1", "U1.2", { side: "s" }).at[1]).toBeGreaterThan(20);
   });
 
+  it("where its track needn't go round the chip's other pads, if that is hardly farther", () => {
+    const pins = ["EN", "VIN", "GND"].map((net, i): [string, string] => [net, `2 ${2 * i - 2}`]);
+    const body = part("U1", "20 20", ...pins, ["SW", "-2 0"]).replace(
+      /\)$/,
+      '(fp_rect (start -3 -3) (end 3 3) (layer "F.CrtYd")))',
+    );
+    const wall = part("J1", "24.5 20", ["", "0 0"]).replace(
+      /\)$/,
+      '(fp_rect (start -0.5 -3) (end 0.5 3) (layer "F.CrtYd")))',
+    );
+    const packed = boardOf(edge, body, wall, chip("C1", "50 30", "VIN", "GND"));
+    const { at, rotation } = placeNear(packed, "C1", "U1.2");
+    expect(padAfter(packed.footprint("C1")!, at, rotation, "1")![0]).toBeGreaterThan(25);
+  });
+
   it("off vias of its own nets, where that is as good", () => {
     const standing = (...vias: string[]) =>
       boardOf(edge, part("U1", "20 20", ["SIG", "2 0"]), chip("R1", "50 10", "SIG", "OUT"), ...vias);

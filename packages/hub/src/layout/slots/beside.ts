@@ -12,7 +12,7 @@ import { isCrystal } from "../classify/names.js";
 import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
 import { acrossFeeds, besideFeed, feedsBeside, WAY_ROUND } from "./feeds.js";
-import { lineCosts, RADIUS, type Served, type Stands, tieAcross } from "./lines.js";
+import { lineCosts, padsBefore, RADIUS, type Served, type Stands, tieAcross } from "./lines.js";
 import { marksBeyond, offPrint } from "./print.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
@@ -26,6 +26,7 @@ import {
   isWithin,
   movedBox,
   type Parts,
+  padAfter,
   partsOf,
   ROTATIONS,
   SLACK,
@@ -72,6 +73,8 @@ const FOR_PRINT = 0.5;
 const GIVES_WAY_TO_FEED = 2.5;
 /** The same for a crystal, of whose two pads either may be the one that is farther from the chip. */
 const TURNED = 2;
+/** The same so that its track needn't go round the chip's other pads: that costs more than it saves. */
+const FOR_WAY = 3;
 /** How far beyond its courtyard a part has a mark at most, in mm. */
 const MARKED = 1;
 /** A part alone stays this near to its pin, in mm, also where its other lines then go round a feed. */
@@ -84,11 +87,35 @@ const IN_FRONT = 3;
  * with the wished gap only where that leaves it near. So does one alone with the usual gap.
  */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
-  if (!options.within) return besideOthers(board, ref, anchor, options);
+  if (!options.within) return withOpenWay(board, ref, anchor, options);
   const edge = options.offCopper?.edge;
   const off = edge && found(() => placeIn(board, ref, anchor, options));
   return off ?? placeIn(board, ref, anchor, edge ? { ...options, offCopper: edge } : options);
 }
+
+/** The nearest slot; where the chip's own pads bar its way to the pin, one a little farther off with an open one. */
+function withOpenWay(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {
+  const slot = besideOthers(board, ref, anchor, options);
+  const served = anchorPad(partsOf(board), anchor)!;
+  const isOpen: OffCopper = (_board, part) => {
+    const own = part.pads.find(({ net }) => net === served.pad.net)!;
+    return (at, rotation) => padsBefore(served, padAfter(part, at, rotation, own.number)!).length === 0;
+  };
+  const part = partsOf(board).footprints.find(({ reference }) => reference === ref)!;
+  // Ground has a plane, and from the other side a via leads to the pin.
+  const hasVia = isGround(served.pad.net!) || part.side !== served.owner.side;
+  if (hasVia || isOpen(board, part)(slot.at, slot.rotation)) return slot;
+  const most = Math.min(options.most ?? Number.POSITIVE_INFINITY, slot.distance + FOR_WAY);
+  const offCopper = bothOf(isOpen, options.offCopper);
+  return found(() => besideOthers(board, ref, anchor, { ...options, offCopper, most })) ?? slot;
+}
+
+const bothOf =
+  (one: OffCopper, other: OffCopper | undefined): OffCopper =>
+  (...args) => {
+    const [isFirst, isSecond] = [one(...args), other?.(...args)];
+    return (at, rotation) => isFirst(at, rotation) && isSecond?.(at, rotation) !== false;
+  };
 
 function besideOthers(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {
   const search = (tight = options.tight) => besideVias(board, ref, anchor, { ...options, tight });
@@ -115,10 +142,7 @@ function besideVias(board: BoardFile, ref: string, anchor: string, options: Slot
   const wishes = [[isOffVias, isOffPrint], [isOffVias], [isOffPrint]];
   for (const wished of wishes) {
     if (wished.every((isClear) => isClear(slot.at, slot.rotation))) return slot;
-    const all: OffCopper = (...args) => {
-      const isClear = offCopper?.(...args);
-      return (at, rotation) => wished.every((each) => each(at, rotation)) && isClear?.(at, rotation) !== false;
-    };
+    const all = bothOf(() => (at, rotation) => wished.every((each) => each(at, rotation)), offCopper);
     // No farther: the best one there may hide those that are near enough, and over a large logo it takes seconds.
     for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
       const near = { ...options, tight: isTight, offCopper: all, most: last };

@@ -11,7 +11,7 @@ import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
 import { isCoil, toldOf } from "../roles/parts.js";
 import { acrossFeeds, type End, facing, feedsBeside, linesBeside } from "./feeds.js";
-import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from "./taken.js";
+import { isWithin, movedBox, nearest, type Parts, padExtent, SLACK, sideOfPad } from "./taken.js";
 
 /** How far from its pin a part may go, in mm. */
 export const RADIUS = 12;
@@ -170,6 +170,16 @@ function padsRound(
         : [],
     ),
   );
+}
+
+/** The chip's pads that stand between one of its pins and a place beside it: a track there has to go round them. */
+export function padsBefore({ owner, pad: pin }: Served, to: Point): PadInfo[] {
+  const [x, y] = OUTWARDS[sideOfPad(owner, pin)];
+  const { x1, y1, x2, y2 } = grow(padExtent(pin), TRACK);
+  // It leaves the chip between the pin's neighbours.
+  const from: Point = [pin.at[0] + (x * (x2 - x1)) / 2, pin.at[1] + (y * (y2 - y1)) / 2];
+  const isBefore = (pad: PadInfo) => cuts({ a: from, b: to }, grow(padExtent(pad), TRACK - SLACK));
+  return owner.pads.filter((pad) => pad.number !== "" && pad.net !== pin.net && isBefore(pad));
 }
 
 /** Whether a line passes one of its part's pads on its way to another one. */
