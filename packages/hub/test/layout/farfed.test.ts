@@ -178,6 +178,32 @@ it("tells of a capacitor beside a converter whose tracks have to go far round to
   ]);
 });
 
+it("tells sooner of a converter's smallest capacitor where the current is switched, and moves it out of pads' way", () => {
+  const ends: [string, string, number, string][] = [
+    ["VIN", "0 0", 1, pin("power_in")],
+    ["GND", "0 2", 1, pin("power_in")],
+  ];
+  const cap = (ref: string, at: string, value: string) =>
+    part(ref, at, ["VIN", "0 0"], ["GND", "0 2"]).replace(/\)$/, `(property "Value" "${value}"))`);
+  const round = [track("VIN", "0 0", "-5 0"), track("VIN", "-5 0", "-5 4"), track("VIN", "-5 4", "0 4")];
+  const told = (value: string, ...more: string[]) => {
+    const converter = part("U1", "0 0", ...ends, ["SW", "-3 0", 1, pin("output")]);
+    const board = boardOf(converter, cap("C1", "0 4", value), cap("C2", "2 0", "1u"), ...round, ...more);
+    const classes = [row("vin", "power", ["VIN"]), row("sw", "switching", ["SW"])];
+    return check("routing", { board }, { classes })
+      .said(601)
+      .filter((text) => text.includes("between them are"));
+  };
+  expect(told("100n")).toEqual([
+    expect.stringMatching(
+      /^warning VIN smoothed by C1: .* are 14\.0 mm long, round U1\.2: move C1 .* place_near \{ref: "C1", anchor: "U1\.1", /,
+    ),
+  ]);
+  expect(told("10u")).toEqual([]);
+  // A boost converter's input is steady.
+  expect(told("100n", part("L1", "9 0", ["VIN", "0 0"], ["SW", "4 0"]))).toEqual([]);
+});
+
 it("tells of a switch node that is led far round, or over another layer, to what belongs at its pin", () => {
   const parts = [part("U1", "0 0", ["SW", "0 0"]), part("L1", "4 0", ["SW", "0 0"], ["+5V", "4 0"])];
   const boot = part("C3", "0 4", ["SW", "0 0"], ["BOOT", "2 0"]);

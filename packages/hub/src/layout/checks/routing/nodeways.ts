@@ -14,10 +14,7 @@ import { copperByNet, padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import { tenths } from "../words.js";
 import type { Routed } from "./nets.js";
-import { padGap } from "./smoothed.js";
-
-/** What a track may be longer than twice the way between two pads' copper, in mm: it leaves them by their middles. */
-const ASIDE = 5;
+import { isHotRound, padGap } from "./smoothed.js";
 
 export function nodeWays(out: Verdicts, { board, nets, rows }: Routed) {
   const names = nets.map(({ name }) => name);
@@ -50,7 +47,7 @@ export function nodesLedFar(board: BoardFile, nets: readonly string[], rowOf: Ro
       const [apart, length] = [gap(from, to), sum(pieces.map((piece) => piece.length))];
       const ref = to.part.reference;
       const ends = `${padName(from)} to ${padName(to)}`;
-      if (length > 2 * apart + ASIDE) {
+      if (isHotRound(length, apart)) {
         const found = `The switch node ${net} has ${tenths(length)} of track from ${ends}, which are ${tenths(apart)} apart, and radiates by all of it`;
         return [
           {

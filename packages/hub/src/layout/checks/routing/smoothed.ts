@@ -7,10 +7,12 @@ import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { capsOn, loadsOn, outletsOn, type RowOf } from "../../padvias.js";
+import { farads, isInductor, toldOf } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
+import { padsBefore } from "../../slots.js";
 import { pinGap } from "../copper.js";
 import { type BoardPad, copperByNet, padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
@@ -30,6 +32,12 @@ interface Smoothed extends Advice {
   at: Point;
 }
 
+/** What a track of a converter's switched current may be longer than twice the way between two pads' copper, in mm. */
+const ASIDE = 5;
+
+/** Whether a track where a converter's current is switched goes round, by its length and how far the pads are apart. */
+export const isHotRound = (length: number, apart: number): boolean => length > 2 * apart + ASIDE;
+
 /**
  * The capacitors of these nets that are of no use to the regulator or converter beside them. A pour joins them by
  * itself.
@@ -47,13 +55,28 @@ export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: Ro
     const ends = [...outletsOn(board, net, rowOf), ...[...loads, ...diodes].filter(isConverter)];
     if (ends.length === 0) return [];
     const wayOf = trackWays(board, net, copperByNet(board).get(net));
-    return capsOn(board, net).flatMap((cap): Smoothed[] => {
+    const beside = capsOn(board, net).flatMap((cap) => {
       const end = greatest([...ends, ...loads], (pad) => -gap(pad, cap))!;
       const apart = gap(end, cap);
-      if (!ends.includes(end) || apart > rule("LW-505").params.warn) return [];
+      return ends.includes(end) && apart <= rule("LW-505").params.warn ? { cap, end, apart } : [];
+    });
+    // Behind its coil, a converter's current is steady; elsewhere the smallest capacitor takes the edges.
+    const behindCoils = pads.flatMap(({ part }) => (isInductor(toldOf(part)) ? part.pads.map((pad) => pad.net) : []));
+    const nodes = new Set(behindCoils.filter((each) => each !== net));
+    const switched = beside.filter(({ end }) => isConverter(end) && !end.part.pads.some((pad) => nodes.has(pad.net)));
+    const hot = [...groupBy(switched, ({ end }) => end.part).values()].map((own) => {
+      const nearestFirst = own.toSorted((one, other) => one.apart - other.apart);
+      return greatest(nearestFirst, ({ cap }) => -(farads(cap.part.value) ?? 1));
+    });
+    return beside.flatMap((each): Smoothed[] => {
+      const { cap, end, apart } = each;
       const length = wayOf(padName(end), padName(cap));
-      if (length === null || !isFarRound(length, distance(end.at, cap.at))) return [];
-      return [{ ...{ net, cap: cap.part.reference, at: cap.at }, ...joinedFirst(board, end, cap, length) }];
+      const isRound =
+        length !== null &&
+        (isFarRound(length, distance(end.at, cap.at)) || (hot.includes(each) && isHotRound(length, apart)));
+      if (!isRound) return [];
+      const advice = movedOpen(board, end, cap, length) ?? joinedFirst(board, end, cap, length);
+      return [{ ...{ net, cap: cap.part.reference, at: cap.at }, ...advice }];
     });
   });
 }
@@ -65,6 +88,18 @@ export const padGap = (board: BoardFile) => {
   const gapOf = pinGap(board);
   return (one: BoardPad, other: BoardPad) => gapOf(pinOf(one), pinOf(other));
 };
+
+/** What to say of a capacitor that the chip's own pads part from its pin: no order of the lines mends that. */
+function movedOpen(board: BoardFile, end: BoardPad, own: BoardPad, length: number): Advice | null {
+  const pads = linesBetween(board, end, own).length === 0 ? padsBefore({ owner: end.part, pad: end }, own.at) : [];
+  if (pads.length === 0) return null;
+  const [from, to, ref] = [padName(end), padName(own), own.part.reference];
+  const round = unique(pads.map((pad) => padName({ ...pad, part: end.part }))).join(", ");
+  return {
+    text: `${ledRound(board, end, own, length)}, round ${round}: move ${ref} to where nothing bars its way to that pin.`,
+    call: `pcb_edit with place_near {ref: "${ref}", anchor: "${from}", tracks: "remove"}, route_step {nets: ["${own.net}"], first: ["${from}", "${to}"]}, in this order`,
+  };
+}
 
 /** What to say of a part whose tracks lead that far round to the pad that it serves: other lines came first. */
 export function joinedFirst(board: BoardFile, end: BoardPad, own: BoardPad, length: number): Advice {
