@@ -20,6 +20,7 @@ import {
   drawnDownAt,
   isControl,
   isNamedInput,
+  isSameOfTwo,
   isSupply,
   isSwitchPin,
   type NetPin,
@@ -159,7 +160,10 @@ function passedTo(t: NetTopology, ref: string, from: string): string[] {
   const netsAt = (is: (pin: NetPin) => boolean) => unique(others.flatMap((pin) => (is(pin) ? pin.net : [])));
   if (isTvs(part) || isLed(part)) return [];
   if (isIc(ref)) return entered.some(({ node }) => takesSupply(node)) ? netsAt(({ node }) => isOutputPin(node)) : [];
-  if (prefixOf(ref) === "Q") return entered.every(isControl) ? [] : netsAt((pin) => !isControl(pin));
+  if (prefixOf(ref) === "Q") {
+    const ends = entered.filter((pin) => !isControl(pin));
+    return netsAt((pin) => !isControl(pin) && ends.some((end) => isSameOfTwo(end, pin)));
+  }
   if (prefixOf(ref) === "D") {
     const isCathode = ({ fn }: NetPin) => /^(?:K|C|\+)\d*$/i.test(fn);
     if (entered.some(isCathode) || isUnsurePair(pins.map(({ fn }) => fn))) return [];

@@ -657,6 +657,11 @@ describe("proposed classes", () => {
       { LINE: "J1.1 U2.1:IN:input", OUT: "U2.2:OUT:power_out U2.3:VS:power_in" },
     ],
     ["signal", "no fan's speed", { LINE: "M1.1:PWM:input Q1.2:D", "+12V": "M1.2 J1.1", TACH: "M1.3 J1.3" }],
+    [
+      "signal",
+      "no other transistor in the same package",
+      { LAMP: "J1.1 Q2.6:D1", "+12V": "J1.2 J2.1", LINE: "Q2.3:D2 J3.1", OTHER: "Q2.4:S2 J3.2", LOW: "Q2.1:S1 R1.1" },
+    ],
     ["signal", "no speed at a fan's plug", { LINE: "J5.1:PWM:input Q1.2:D", "+12V": "J5.2 J1.1", TACH: "J5.3 J1.3" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(

@@ -25,6 +25,7 @@ import {
   isTransformer,
   isTvs,
 } from "../roles/parts.js";
+import { isSameOfTwo } from "../roles/topology.js";
 import type { Claim } from "./claims.js";
 import { CONVERTER_INPUT, isDriven, isTerminal, METAL, ownName, pinFn, pinWord, takesSupply } from "./names.js";
 
@@ -60,7 +61,9 @@ export function feeds(
     const part = parts.get(pin.ref);
     const others = byPart.get(pin.ref)!.filter(({ net }) => net !== pin.net);
     if (!part) return [];
-    if (isTransistor(part)) return endsAt(pin) ? others.filter(endsAt).map(({ net }) => net) : [];
+    const isSame = (other: NetlistNode) => isSameOfTwo({ fn: pinFn(pin) }, { fn: pinFn(other) });
+    if (isTransistor(part))
+      return endsAt(pin) ? others.flatMap((other) => (endsAt(other) && isSame(other) ? other.net : [])) : [];
     return passesPower(part) ? others.map(({ net }) => net) : [];
   };
 
