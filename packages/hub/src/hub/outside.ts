@@ -93,7 +93,8 @@ async function tellUntold(
   const parent = await history.head(threadChain(id));
   if (!version || !tree || !parent || parent === version) return;
   const files = (await history.diff(parent, version)).map(({ path }) => path);
-  if (files.length > 0) await tellTheirs(hub, projectId, { parent, commit: version, tree }, files, [], maybe);
+  const found = { parent, commit: version, tree, at: hub.opts.store.now() };
+  if (files.length > 0) await tellTheirs(hub, projectId, found, files, [], maybe);
 }
 
 /** Whether the agent called any but Vesk's tools in a turn that has ended; without its id in the last one. */
@@ -141,7 +142,8 @@ export async function tellMeanwhile(
 ): Promise<void> {
   const theirs = (step.others ?? []).filter(({ by, too }) => by === null && !too).map(({ path }) => path);
   if (step.parent === null || theirs.length === 0) return;
-  await tellTheirs(hub, projectId, { ...step, parent: step.parent }, theirs, held).catch(
+  const made = { ...step, parent: step.parent, at: step.at ?? hub.opts.store.now() };
+  await tellTheirs(hub, projectId, made, theirs, held).catch(
     logFailure("Telling what was saved outside while a chat is at work"),
   );
   await followSaved(hub, projectId, step.parent, step.commit);
@@ -168,7 +170,7 @@ export async function tellKept(hub: Hub, projectId: string, kept: string): Promi
 async function tellTheirs(
   hub: Hub,
   projectId: string,
-  { parent, commit, tree }: Pick<Step, "commit" | "tree"> & { parent: string },
+  { parent, commit, tree, at: until }: Pick<Step, "commit" | "tree"> & { parent: string; at: number },
   theirs: readonly string[],
   held: readonly string[],
   maybe: readonly string[] = [],
@@ -192,8 +194,11 @@ async function tellTheirs(
     let from = parent;
     // Another chat at work may have told it, or some of it, or have written the file before:
     // that is none of the person's.
-    for (const { before, after, files } of told)
+    for (const { before, after, files, at } of told) {
+      // What was changed since this version is not in it.
+      if (at > until && blobIn(from, path) === blobIn(commit, path)) break;
       if (files.includes(path) && blobIn(before, path) === blobIn(from, path)) from = after;
+    }
     if (blobIn(from, path) === blobIn(commit, path)) continue;
     const [old, now] = await Promise.all(
       [from, commit].map((version) => asRecorded(history, trees.get(version)!, path)),

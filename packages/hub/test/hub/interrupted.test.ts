@@ -6,12 +6,12 @@ import { once } from "node:events";
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SchEditDone } from "@gavrovesk/hub/design/types";
-import { contentHash, type FileWrite } from "@gavrovesk/hub/design/write";
+import { contentHash, type FileWrite, writeFiles } from "@gavrovesk/hub/design/write";
 import { Hub } from "@gavrovesk/hub/hub";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
-import { changedOutside, snapshot, stagedSince } from "@gavrovesk/hub/hub/steps";
+import { changedOutside, ownStep, snapshot, stagedSince } from "@gavrovesk/hub/hub/steps";
 import { EventStore } from "@gavrovesk/hub/store";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -747,4 +747,29 @@ it("tells what was saved while a chat was at work, also when it was killed befor
     expect(await Promise.all(values)).toEqual(["22k", "1k"]);
     await next.close();
   }
+});
+
+it("tells a save once that two chats at work have recorded, though one of them went on from it", async () => {
+  const hang = [{ hang: "polite" as const }];
+  const scene = await stage({ watch: false, script: { turns: [hang, hang] } });
+  const { hub, projectId, root } = scene;
+  const chats = [hub.createThread(projectId), hub.createThread(projectId)] as const;
+  for (const id of chats) {
+    await hub.send(id, "Go.");
+    await expect.poll(() => Object.keys(scene.thread(id).turns)).toHaveLength(1);
+  }
+  writeFileSync(join(root, "amp.kicad_sch"), EDITED);
+  for (const id of chats) await snapshot(hub, id, null);
+  expect(hub.state.projects[projectId]!.outside).toHaveLength(1);
+  const data = EDITED.replace("22k", "33k");
+  await hub.writers.noting(chats[0], root, () => writeFiles(root, [{ path: "amp.kicad_sch", data }]));
+  await ownStep(hub, chats[0]);
+  const next = await nextHub(scene, copyOf(scene).home);
+  const told: unknown[] = [];
+  next.subscribe((message) => {
+    if (message.kind === "event" && message.event.type === "DesignObserved") told.push(message.event.outside);
+  });
+  await next.exclusive(projectId, () => tellFound(next, projectId));
+  expect(told.filter(Boolean)).toEqual([]);
+  await next.close();
 });
