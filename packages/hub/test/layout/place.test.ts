@@ -1849,6 +1849,28 @@ it.each([
   },
 );
 
+it("says which pad of the converter's own the track of its hot loop has to go round", () => {
+  const ends = (ref: string, pad: string) => ({ ref, pads: [pad] });
+  const link = (ref: string, pin: string) => ({ from: ends("U1", pin), to: ends(ref, "1"), net: null });
+  const loop = {
+    ic: "U1",
+    refs: new Set(["C1"]),
+    loop: [link("C1", "1")],
+    coil: link("L1", "3"),
+    smoothing: [],
+    fed: [],
+  };
+  const chip = part("U1", "20 20", ["VIN", "2 -1"], ["GND", "2 1"], ["SW", "-2 0"]);
+  const said = (at: string) =>
+    hotLoopNotes(boardOf(chip, part("L1", "15 20", ["SW", "0 0"]), part("C1", at, ["VIN", "0 0"], ["GND", "0 2"])), [
+      loop,
+    ]);
+  expect([said("22 23"), said("25 19")]).toEqual([
+    ["Hot loop 3.0 mm, SW 2.0 mm, from pad to pad. The track from U1.1 to C1.1 has to go round U1.2."],
+    ["Hot loop 2.0 mm, SW 2.0 mm, from pad to pad."],
+  ]);
+});
+
 it("stands a bootstrap capacitor at its pin, though a large diode belongs at the switch node as well", () => {
   const nets = {
     VIN: "J1.1 U1.2:VIN:power_in U1.3:EN:input C1.1",

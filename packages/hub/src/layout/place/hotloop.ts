@@ -1,8 +1,10 @@
 // How tight a converter's placement is: its hot loop, round which the switched current runs, and its switch node.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { sum } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
 import { pinGap } from "../checks/copper.js";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT, CONVERTER_OUTPUT } from "../classify/names.js";
@@ -19,6 +21,7 @@ import {
   secondSwitchPin,
 } from "../roles/topology.js";
 import { farads, type PassiveRole, type PinRef } from "../roles.js";
+import { padsBefore } from "../slots.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
 export interface Link {
@@ -324,7 +327,30 @@ export function hotLoopNotes(board: BoardFile, loops: readonly HotLoop[]): strin
     if (!Number.isFinite(lengthOn(board, each))) return [];
     const told = (of: (way: (typeof ways)[number]) => number) =>
       `${ways.map((way) => of(way).toFixed(1)).join(" + ")} mm`;
-    const lengths = `loop ${told(({ loop }) => loop)}, SW ${told(({ node }) => node)}, from pad to pad.`;
+    const lengths = `loop ${told(({ loop }) => loop)}, SW ${told(({ node }) => node)}, from pad to pad.${roundPads(board, each)}`;
     return loops.length > 1 ? `${each.ic}: hot ${lengths}` : `Hot ${lengths}`;
   });
+}
+
+/** Longer than any way in a hot loop, in mm. */
+const LONGEST = 100;
+
+/** What to say where the IC's own pads bar a track of its hot loop, however near the other part stands. */
+function roundPads(board: BoardFile, { ic, loop }: HotLoop): string {
+  const owner = board.footprint(ic)!;
+  return loop
+    .flatMap(({ from, to }) => {
+      const part = board.footprint(to.ref)!;
+      if (from.ref !== ic || part.side !== owner.side) return [];
+      const pins = owner.pads.filter(({ number, net }) => from.pads.includes(number) && !isGround(net ?? ""));
+      const ends = part.pads.filter(({ number }) => to.pads.includes(number));
+      const ways = pins.flatMap((pad) =>
+        ends.map((end) => ({ pad, end, barring: padsBefore({ owner, pad }, end.at) })),
+      );
+      const way = greatest(ways, ({ pad, end, barring }) => -barring.length * LONGEST - distance(pad.at, end.at));
+      if (!way || way.barring.length === 0) return [];
+      const pads = unique(way.barring.map(({ number }) => `${ic}.${number}`)).join(", ");
+      return ` The track from ${ic}.${way.pad.number} to ${to.ref}.${way.end.number} has to go round ${pads}.`;
+    })
+    .join("");
 }
