@@ -200,6 +200,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       summary: [],
       ...maybe({ checked: true, counts: counts() }),
     }),
+    EditTakenBack: () => ({ threadId: threadId(), turnId: id(), changes: 0 }),
     BoardChecked: () => ({ threadId: threadId(), counts: counts() }),
     PcbEdited: () => ({
       projectId: projectId(),

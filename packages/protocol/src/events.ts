@@ -250,6 +250,8 @@ export interface EventFields {
     /** The turn that made it, when it is told after that turn's end. */
     turnId?: string;
   };
+  /** An edit was cut off and taken back before any version had it; `changes`: how many the turn has made without it. */
+  EditTakenBack: { threadId: string; turnId: string; changes: number };
   /** KiCad checked the board that the chat's edits left. Null before that, and for good where its checks fail. */
   BoardChecked: { threadId: string; counts: BoardCheckCounts | null };
   PcbEdited: PcbStep & { threadId: string | null; counts?: BoardCheckCounts };

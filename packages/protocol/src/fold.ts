@@ -357,6 +357,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         });
         return countChecks(countDesign(thread, copies, false, edited, event.turnId), event.counts, copies, false);
       });
+    case "EditTakenBack":
+      return inThread(event.threadId, (thread) => withoutEdit(thread, event, copies));
     case "BoardChecked":
       return inThread(event.threadId, (thread) => countChecks(thread, event.counts, copies, false));
     case "PcbEdited":
@@ -757,6 +759,30 @@ function countDesign(
   const turn = was ?? { changes: 0, board: false, drc: null, open: null, stale: false };
   const unstaged = isStaged && turn.unstaged === undefined && { unstaged: was ?? null };
   return { ...thread, designTurns: copies.with(designTurns, turnId, { ...change(turn), ...unstaged }) };
+}
+
+/** Forgets what was told of a turn's edit since its last version. */
+function withoutEdit(
+  thread: ThreadState,
+  { turnId, changes }: { turnId: string; changes: number },
+  copies: Copies,
+): ThreadState {
+  const last = entryOf(thread.turns, turnId)?.steps.at(-1);
+  const since = thread.steps.findLast(({ commit }) => commit === last)?.at ?? 0;
+  const was = entryOf(thread.designTurns, turnId);
+  let isTold = was !== undefined && was.changes > changes;
+  const timeline = copies.timeline(thread.items);
+  timeline.change("pcb-step", (step) => {
+    if (step.turnId !== turnId || step.inDraft || step.at <= since) return step;
+    isTold = true;
+    return { ...step, closed: "discarded" };
+  });
+  const turn = was && isTold && { ...was, changes, stale: was.board };
+  return {
+    ...thread,
+    items: timeline.items,
+    ...(turn && { designTurns: copies.with(thread.designTurns, turnId, turn) }),
+  };
 }
 
 /** What was counted of staged changes stays once they are approved, and goes with them. */

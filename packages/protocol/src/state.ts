@@ -580,7 +580,7 @@ export type ThreadItem =
       id: string;
       /** Connections not yet made, where KiCad checked the whole board. */
       open?: BeforeAfter;
-      /** What became of the draft that it was part of. */
+      /** What became of the draft that it was part of, or that it was cut off and taken back. */
       closed?: DraftOutcome;
       at: number;
     })

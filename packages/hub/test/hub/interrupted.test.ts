@@ -576,6 +576,11 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(setBack.step!.files.map(({ path }) => path)).toEqual(["amp.kicad_pro", "amp.kicad_sch"]);
   await setBack.next.close();
 
+  // KiCad had the sheet open from before the edit, which was told as made and is taken back.
+  const over = await killedAt(calls, (root) => writeFileSync(join(root, "amp.kicad_sch"), theirs));
+  expect(over).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": theirs } });
+  await over.next.close();
+
   // No version holds the impedance targets, which may have been there before.
   const earlier = '{ "targets": [] }';
   mkdirSync(dirname(join(scene.root, TARGETS.path)), { recursive: true });

@@ -172,6 +172,12 @@ const LOG = [
   {"type":"PcbEdited","projectId":"p-own","threadId":"t-anew","turnId":"u1","inDraft":true,"ops":[{"op":"sync","target":"sync"}],"readback":true,"drc":{"added":[],"fixed":0},"summary":["added R1"],"kicad":null,"step":null,"counts":{"drc":[0,0],"open":[2,4]},"seq":176,"at":176000},
   {"type":"TurnEnded","threadId":"t-anew","turnId":"u1","status":"completed","seq":177,"at":177000},
   {"type":"DraftChecked","threadId":"t-anew","counts":{"drc":[0,1],"open":[2,6]},"steps":[{"drc":{"added":["Silkscreen overlap"],"fixed":0},"open":[2,6]}],"seq":178,"at":178000},
+  {"type":"ThreadCreated","threadId":"t-back","projectId":"p-own","title":"Taken back","harness":"claude","mode":"direct","seq":179,"at":179000},
+  {"type":"TurnStarted","threadId":"t-back","turnId":"u1","seq":180,"at":180000},
+  {"type":"PcbEdited","projectId":"p-own","threadId":"t-back","turnId":"u1","inDraft":false,"ops":[{"op":"move","target":"move U1"}],"readback":true,"drc":null,"summary":["moved U1"],"kicad":null,"step":null,"seq":181,"at":181000},
+  {"type":"DesignEdited","projectId":"p-own","threadId":"t-back","files":["amp.kicad_pcb"],"summary":["moved U1"],"seq":182,"at":182000},
+  {"type":"TurnEnded","threadId":"t-back","turnId":"u1","status":"interrupted","error":"hub restarted","seq":183,"at":183000},
+  {"type":"EditTakenBack","threadId":"t-back","turnId":"u1","changes":0,"seq":184,"at":184000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

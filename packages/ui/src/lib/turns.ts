@@ -89,6 +89,7 @@ export function editUndone(
   made: Step | undefined,
 ): boolean {
   const { items, turns, runningTurn } = thread;
+  if (!edit.inDraft && edit.closed) return true;
   if (edit.inDraft) {
     const undone = approvalUndone(project, thread, edit);
     return undone !== null && !undone.part;

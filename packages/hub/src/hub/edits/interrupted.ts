@@ -81,6 +81,8 @@ async function settleNoted(hub: Hub, thread: ThreadState, note: EditNote): Promi
     const { still, halves } = await takeHalvesOut(hub, projectId, threadId, note, left);
     // Its call goes on being told as one that was stopped.
     if (halves.length > 0) await tellEdit(hub, thread, { ...note, writes: still, toolId: null }, [], halves);
+    // It may have been told as made before somebody saved over it.
+    else hub.commit({ type: "EditTakenBack", threadId, turnId: note.turnId, changes: note.edits });
     return still;
   }
   const saved: SavedOver[] = [];
