@@ -189,7 +189,7 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   // They show on what was saved since, which nobody has asked them to take back.
   await holdBack(page, "draft.preview");
   writeFileSync(sheet, before.replace('(title "', '(title "New '));
-  const lacking = "Without what was saved since; applying keeps that";
+  const lacking = "Without what was saved since; applying keeps what these changes leave alone";
   await page.getByText(lacking, { exact: true }).waitFor();
   await page.getByTitle(`${lacking}\nShow your files`).waitFor();
   await release(page);

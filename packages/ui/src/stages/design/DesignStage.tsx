@@ -88,7 +88,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   const stagedOn = (version?.id.startsWith("draft-") && (staged.preview ?? thread?.draft)?.base) || null;
   const isBehind = useSavedSince(project.id, file, stagedOn, fileVersion);
   const lacks = isBehind
-    ? joined([LACKS_SAVED, staged.error ?? "applying keeps that"], staged.error ? ". " : "; ")
+    ? joined([LACKS_SAVED, staged.error ?? "applying keeps what these changes leave alone"], staged.error ? ". " : "; ")
     : null;
   const compare = comparing && {
     commit: base && base.commit !== commit ? base.commit : null,
