@@ -66,9 +66,11 @@ type Refusal = Extract<Approval, { ok: false }>;
 
 export async function approveDraft(hub: Hub, threadId: string, options: ApprovalOptions = {}): Promise<Approval> {
   const { projectId } = requireThread(hub, threadId);
-  const run = options.unasked ? exclusive : attended;
   const before = closedDrafts(hub, threadId).length;
-  return run(hub, projectId, () => approve(hub, threadId, before, options), "an approval of staged changes");
+  const run = () => approve(hub, threadId, before, options);
+  // The person may be about to approve the same ones, and is told what that waits for.
+  if (options.unasked) return exclusive(hub, projectId, run, "an automatic try to apply staged changes");
+  return attended(hub, projectId, run, "an approval of staged changes");
 }
 
 /** @param before how many drafts of the chat had been closed when this was asked for */
