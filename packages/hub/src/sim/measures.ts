@@ -7,6 +7,8 @@ import {
   type BenchCheck,
   type BenchMeasure,
   type MeasureFn,
+  measureFields,
+  unusedFields,
 } from "@gavrovesk/protocol/sim/document";
 import { formatSi, formatSpice, inUnit, isSpiceValue, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
 import { bracketed, joined } from "@gavrovesk/protocol/text";
@@ -53,7 +55,6 @@ interface Span {
   at: number | undefined;
 }
 
-const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 /** What one point alone has not. */
 const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle", "f3db", "pm"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
@@ -75,6 +76,8 @@ const NEAR_ZERO = 0.05;
 const SETTLED_SHARE = 0.1;
 /** Of a curve's value: a solver's rounding moves it by less, and has edges like any signal. */
 const ROUNDING = 1e-6;
+/** Of a curve's whole change: what a straight line may be off by. */
+const STRAIGHT = 0.01;
 /** Of the way to a crossing: what a bend between two points may move it by before that is told. */
 const INEXACT = 0.01;
 /** Of a curve's greatest value: what is less is none of the circuit's doing. */
@@ -87,6 +90,8 @@ const RIPPLE = { turn: 0.01, quickTurn: 0.0005, share: 0.6, swings: 8 };
 /** Significant digits that show by how little a limit was missed. */
 const EXACT = 8;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
+
+const isAtPoint = (fn: MeasureFn): boolean => measureFields(fn).includes("at");
 
 /** Whether what the measure finds is a frequency. */
 export const isFrequency = (fn: MeasureFn, analysis: AnalysisKind): boolean =>
@@ -101,12 +106,15 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
   if (value === null) return { ...about, value, unit, text: "not found" };
   const through = level === undefined ? "midway" : formatSi(numberIn(level) ?? Number.NaN, trace.unit);
   const where = fn === "cross" && `where ${of} ${CROSSES[edge]} ${through}`;
+  // New measures are refused with such fields, but projects keep older ones.
+  const unused = unusedFields(asked);
   return {
     ...about,
     value,
     unit,
-    text: shown(value, unit, (decimals) => fixed(value, decimals)) + bracketed(joined([where, note], "; ")),
+    text: shown(value, unit, (decimals) => fixed(value, decimals)) + bracketed(joined([where, note, unused], "; ")),
     ...(atLeast && { atLeast }),
+    ...(unused && { misasked: true }),
   };
 }
 
@@ -114,7 +122,7 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
 function spanText({ fn, from, to, at, band = SETTLED }: BenchMeasure, { xUnit, unit }: SimTrace): string {
   const width = band.includes("%") ? null : numberIn(band);
   const within = width === null ? band.trim() : formatSi(width, unit);
-  const points = Object.entries(AT_A_POINT.includes(fn) ? { at } : { from, to }).flatMap(([name, text]) => {
+  const points = Object.entries(isAtPoint(fn) ? { at } : { from, to }).flatMap(([name, text]) => {
     return text === undefined || numberIn(text) === null ? [] : [`${name} ${inUnit(text, xUnit)}`];
   });
   return [...(fn === "settle" ? [`to within ${within}`] : []), ...points].join(" ");
@@ -134,7 +142,7 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   const isPoint = analysis === "op" || x.length === 1;
   if (isPoint && OF_A_CURVE.includes(asked.fn)) return failed(`${asked.fn} needs more than one point`);
   // What the run has would pass for what was asked for.
-  const needed = [span.from, span.to, AT_A_POINT.includes(asked.fn) ? span.at : undefined];
+  const needed = [span.from, span.to, isAtPoint(asked.fn) ? span.at : undefined];
   const beyond = needed.find((point) => point !== undefined && isBeyond(trace, point));
   if (beyond !== undefined) return failed(outsideRun(trace, beyond));
   if (isPoint && !im) return { value: y[0]!, unit };
@@ -174,7 +182,7 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
   });
   const result = results.find(({ id }) => id === measure);
   if (!result) return judged(null, `no measure ${measure}`);
-  const { value, unit, error, text, atLeast } = result;
+  const { value, unit, error, text, atLeast, misasked } = result;
   if (value === null) return judged(null, `${measure}: ${error ?? "not measured"}`);
   const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : limitIn(limit, unit)));
   if (min === null || max === null) return judged(null, "a limit is not a number");
@@ -192,6 +200,7 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
     (limit) => limit !== undefined && shown(limit, unit, () => String(limit), isNear ? EXACT : undefined),
   );
   const whole = `${said} (${low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`})`;
+  if (misasked) return judged(null, `${whole}, not judged: it may not measure what was meant`);
   if (atLeast && (pass ? max !== undefined : !isPast(max, 1)))
     return judged(null, `${whole}, not judged: it may take longer than the run shows`);
   // Which way a part's current counts as positive is the order of its pins, which nobody has in mind with "at most" or
@@ -449,6 +458,8 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "cross": {
       const level = asked.level === undefined ? (first + last) / 2 : numberIn(asked.level);
       if (asked.level === undefined && isLevel(y)) return { value: null, unit: xUnit };
+      if (asked.level === undefined && isStraight(window))
+        return failed("a straight line is midway in the middle, whatever the circuit is: give level", xUnit);
       if (level === null) return failed(notANumber("level", asked.level!), xUnit);
       const value = crossing(window, level, asked.edge);
       return { value, unit: xUnit, ...(value !== null && { note: coarse(window, value, xUnit) }) };
@@ -509,6 +520,14 @@ const isLevel = (y: Float64Array): boolean => {
   const [low, high] = [lowest(y), highest(y)];
   return high - low <= ROUNDING * Math.max(Math.abs(low), Math.abs(high));
 };
+
+/** From its first point to its last, as what a divider makes of a swept supply. */
+function isStraight({ x, y }: Curve): boolean {
+  const [start, first] = [x[0]!, y[0]!];
+  const slope = (y.at(-1)! - first) / (x.at(-1)! - start);
+  const most = STRAIGHT * Math.abs(y.at(-1)! - first);
+  return y.every((value, i) => Math.abs(value - first - slope * (x[i]! - start)) <= most);
+}
 
 /**
  * Into so many parts a pulse's range is cut, and for how much of its time in a half of the

@@ -240,6 +240,9 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "settle", band: "10 mV" }, STEP, "band “10 mV” is not a percentage or a value"],
   [{ fn: "settle", band: "2,5%" }, STEP, "band “2,5%” is not a percentage or a value"],
   [{ fn: "cross", level: "1,5" }, STEP, "level “1,5” is not a number"],
+  [{ fn: "cross" }, charging(0.01), "686.4 ms (where V(a) crosses midway)"],
+  [{ fn: "cross", to: "1" }, STEP, "a straight line is midway in the middle, whatever the circuit is: give level"],
+  [{ fn: "max", at: "1", level: "3" }, STEP, "4 V (at, level aren’t used: max takes from, to)"],
   [{ fn: "rise" }, { ...STEP, x: x.slice(0, 1) }, "rise needs more than one point"],
   [{ fn: "max" }, until(1, RINGS), "0.00 dB"],
   [{ fn: "f3db" }, until(1, RINGS), "f3db needs more than one point"],
@@ -326,6 +329,12 @@ it.each<readonly [object, boolean | null, string]>([
   [{ measure: "other" }, null, "no measure other"],
 ])("checks %j", (limits, pass, text) => {
   expect(check({ id: "c", measure: "m", ...limits }, [measured({ fn: "max" }, STEP)])).toMatchObject({ pass, text });
+});
+
+// A check on "max at 1 s" that older projects keep would pass or fail for the highest of the whole run.
+it("judges no check whose measure has fields that its function doesn't read", () => {
+  const results = [measured({ fn: "max", at: "1" }, STEP)];
+  for (const max of ["3", "5"]) expect(check({ id: "c", measure: "m", max }, results).pass).toBeNull();
 });
 
 // What is cut off takes longer than the run shows: 1.73 s of a rise of 2.2 s pass no “2 s at most”.

@@ -8,6 +8,7 @@ import { expect, it, vi } from "vitest";
 
 const STAMP = { rev: 1, at: 5, by: { kind: "person" } } as const;
 const BENCH = { op: "add", bench: { analysis: { kind: "op" }, name: "Bias" } };
+const MISASKED = { id: "vin", of: "V(/FB)", fn: "cross", at: "3.3" };
 const BAND = { start: 2.4e9, stop: 2.4835e9 };
 const TUNE = { target: { kind: "band" }, tolerance: null };
 const ANTENNA = {
@@ -100,6 +101,10 @@ it.each([
     "op 2: elements: IUSB: must start with V (a V element); DUSB: must start with R (a R element)",
   ],
   [
+    { op: "add", bench: { ...BENCH.bench, measures: [MISASKED] } },
+    "op 2: measures: vin: at isn’t used: cross takes from, to, level, edge",
+  ],
+  [
     { op: "add", thermal: { name: "", power: Array(2).fill({ ref: "U1", watts: 1 }) } },
     "op 2: thermal.power: U1 is listed twice",
   ],
@@ -108,6 +113,15 @@ it.each([
   const refused = applySimOps(doc, [ANTENNA, op], STAMP);
   expect(refused.ok || refusalToAgent(refused.error)).toBe(error);
   expect(doc).toEqual(emptySim());
+});
+
+it("lets a bench that has a measure with an unused field be read and changed", () => {
+  const older = reread(applied([BENCH]).doc, (text) =>
+    text.replace('"measures": []', `"measures": [${JSON.stringify(MISASKED)}]`),
+  );
+  if (!older.ok) expect.fail(older.error);
+  const patch = { notes: "New", measures: [MISASKED, { id: "top", of: "V(/FB)", fn: "max" }] };
+  expect(applied([{ op: "set", id: "SB-1", patch }], older.doc).changed).toEqual(["SB-1"]);
 });
 
 it("tells a run's steps at once, and its figures a few times a second", () => {

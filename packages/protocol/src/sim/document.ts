@@ -107,6 +107,25 @@ export interface BenchMeasure {
   band?: string;
 }
 
+export type MeasureField = Exclude<keyof BenchMeasure, "id" | "of" | "fn">;
+
+/** What a function reads of a measure. A value in any other field changes nothing. */
+export function measureFields(fn: MeasureFn): readonly MeasureField[] {
+  if (fn === "at" || fn === "gain" || fn === "phase") return ["at"];
+  if (fn === "cross") return ["from", "to", "level", "edge"];
+  return fn === "settle" ? ["from", "to", "band"] : ["from", "to"];
+}
+
+/** Names the fields that a measure gives and its function doesn't read: "at isn’t used: max takes from, to". */
+export function unusedFields(measure: BenchMeasure): string | null {
+  const fields = measureFields(measure.fn);
+  const unused = MEASURE_FIELDS.filter((field) => measure[field] && !fields.includes(field));
+  if (unused.length === 0) return null;
+  return `${unused.join(", ")} ${unused.length > 1 ? "aren’t" : "isn’t"} used: ${measure.fn} takes ${fields.join(", ")}`;
+}
+
+const MEASURE_FIELDS: readonly MeasureField[] = ["from", "to", "at", "level", "edge", "band"];
+
 export interface BenchCheck {
   id: string;
   measure: string;

@@ -183,6 +183,8 @@ export interface MeasureResult {
   error?: string;
   /** The run cuts off the change that it is of, so that all of it takes longer. */
   atLeast?: true;
+  /** Its text names fields that its function doesn't read, so it isn't what was asked for. */
+  misasked?: true;
 }
 
 export interface CheckResult {

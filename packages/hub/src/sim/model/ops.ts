@@ -1,9 +1,9 @@
 // The operations by which agents and the person change the setups. A batch takes effect whole or not at all.
 
+import { isDeepStrictEqual } from "node:util";
 import { isText, recordOf } from "@gavrovesk/protocol/json";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import {
-  type BenchElement,
   type BenchFields,
   kindOf,
   PREFIX,
@@ -13,6 +13,7 @@ import {
   type SimDocument,
   type SimOp,
   type ThermalFields,
+  unusedFields,
 } from "@gavrovesk/protocol/sim/document";
 import type { Refusal } from "@gavrovesk/protocol/wire/documents";
 import { z } from "zod";
@@ -146,13 +147,22 @@ export function rfProblem(setup: RfFields, fields: readonly string[]): string | 
   return null;
 }
 
-/** What would stop every run of a bench. An element that had such a name before blocks no other change. */
-function benchProblem({ elements }: BenchFields, had: readonly BenchElement[] = []): string | null {
+/**
+ * What would stop every run of a bench, or have it measure something else than was asked for. An element or a measure
+ * that was so before blocks no other change.
+ */
+function benchProblem({ elements, measures }: BenchFields, old?: BenchFields): string | null {
+  const had = old?.elements ?? [];
   const faults = elements.flatMap(({ id, kind }) => {
     const fault = had.some((old) => old.id === id && old.kind === kind) ? null : nameFault(id, kind);
     return fault ? `${id || "an element"}: ${fault}` : [];
   });
-  return faults.length > 0 ? `elements: ${faults.join("; ")}` : null;
+  if (faults.length > 0) return `elements: ${faults.join("; ")}`;
+  const misasked = measures.flatMap((measure) => {
+    const unused = old?.measures.some((kept) => isDeepStrictEqual(kept, measure)) ? null : unusedFields(measure);
+    return unused ? `${measure.id}: ${unused}` : [];
+  });
+  return misasked.length > 0 ? `measures: ${misasked.join("; ")}` : null;
 }
 
 /** Answers the operation's problem, if it has one. */
@@ -184,7 +194,7 @@ function apply({ doc, added, changed }: Batch, op: SimOp, stamp: Stamp): string 
     const problem = rfProblem(item, Object.keys(op.patch));
     if (problem) return problem;
   }
-  const problem = "elements" in item && "elements" in old ? benchProblem(item, old.elements) : null;
+  const problem = "elements" in item && "elements" in old ? benchProblem(item, old) : null;
   if (problem) return problem;
   markGiven(old, item);
   if (sameContent(old, item)) return null;

@@ -85,7 +85,7 @@ const measureSchema = record({
   fn: z.enum(MEASURE_FNS),
   from: optional(number),
   to: optional(number),
-  at: optional(number),
+  at: optional(word.describe("at, gain, phase: the time, frequency or swept value at which the probe is read")),
   level: optional(
     word.describe(
       "cross: the probe’s level; the result is the x value (time, frequency, or the swept source’s value) where the probe crosses it",

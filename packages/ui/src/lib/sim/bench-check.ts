@@ -1,7 +1,8 @@
 // What is wrong with a bench's form. Each step names its problems in the order of the form, and the first one counts.
 
+import { measureFields } from "@gavrovesk/protocol/sim/document";
 import { decimalComma, isSpiceValue, POINT_OR_BLANK } from "@gavrovesk/protocol/spice";
-import { type AnalysisInputs, type BenchInputs, measureFields, splitList } from "./bench-form.js";
+import { type AnalysisInputs, type BenchInputs, splitList } from "./bench-form.js";
 
 type Problems = Generator<string>;
 

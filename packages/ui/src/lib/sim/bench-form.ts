@@ -1,14 +1,14 @@
 // A bench as the texts of a form, kept as they were typed, and the way back to a bench's fields.
 
-import type {
-  AnalysisKind,
-  BenchAnalysis,
-  BenchCheck,
-  BenchElement,
-  BenchFields,
-  BenchMeasure,
-  FrequencySweep,
-  MeasureFn,
+import {
+  type AnalysisKind,
+  type BenchAnalysis,
+  type BenchCheck,
+  type BenchElement,
+  type BenchFields,
+  type BenchMeasure,
+  type FrequencySweep,
+  measureFields,
 } from "@gavrovesk/protocol/sim/document";
 import { probeOf } from "../probe.js";
 
@@ -66,14 +66,6 @@ export const defaultAnalysis = (kind: AnalysisKind): AnalysisInputs => ({
 export function sweepUnit({ kind, source }: AnalysisInputs): string {
   if (kind === "dc") return /^\s*I/i.test(source) ? "A" : "V";
   return kind === "tran" ? "s" : "Hz";
-}
-
-export type MeasureField = Exclude<keyof BenchMeasure, "id" | "of" | "fn">;
-
-export function measureFields(fn: MeasureFn): readonly MeasureField[] {
-  if (fn === "at" || fn === "gain" || fn === "phase") return ["at"];
-  if (fn === "cross") return ["from", "to", "level", "edge"];
-  return fn === "settle" ? ["from", "to", "band"] : ["from", "to"];
 }
 
 /** What the form has no control for, such as an element's note, comes along, so that it outlives a save. */

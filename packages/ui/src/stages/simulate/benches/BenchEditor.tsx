@@ -1,6 +1,6 @@
 // A bench's editor: a form, or its JSON text.
 
-import { ELEMENT_KINDS, MEASURE_FNS } from "@gavrovesk/protocol/sim/document";
+import { ELEMENT_KINDS, MEASURE_FNS, measureFields } from "@gavrovesk/protocol/sim/document";
 import { type ComponentProps, type ReactNode, useRef } from "react";
 import { useKept } from "../../../desk.js";
 import {
@@ -21,7 +21,6 @@ import {
   type AnalysisText,
   type BenchInputs,
   defaultAnalysis,
-  measureFields,
   SWEEP_KINDS,
   sweepUnit,
 } from "../../../lib/sim/bench-form.js";
