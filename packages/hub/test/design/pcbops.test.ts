@@ -54,6 +54,11 @@ describe("Board operations as agents send them", () => {
       },
       "op 1 (rule_area): layers lists copper layers (F.Cu, In1.Cu…).",
     ],
+    [
+      { op: "zone", net: "GND", layers: ["B.Cu"], outline: "board" },
+      "op 1 (zone): name is missing: it names the zone (letters, digits, blanks, _ - . +; at most 40).",
+    ],
+    [{ op: "zone_delete", zone: "" }, "op 1 (zone_delete): zone names the zone (its name or uuid)."],
     [{ op: "stackup", count: 8 }, "op 1 (stackup): count is 2, 4 or 6 copper layers."],
     [
       { op: "stackup", count: 2, template: "X" },

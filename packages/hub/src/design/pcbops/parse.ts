@@ -21,7 +21,7 @@ export function parsePcbOps(
     const { op } = asked;
     const label = `op ${i + 1} (${op})`;
     const need: Need = (ok, what) => {
-      if (!ok) throw new EditError(`${label}: ${what}.`);
+      if (!ok) throw new EditError(`${label}: ${saidMissing(asked, what)}.`);
     };
     if (!isPcbOp(op)) throw new EditError(`${label}: is not a pcb_edit operation.`);
     const fields: readonly string[] = rowOf(op).fields;
@@ -34,6 +34,10 @@ export function parsePcbOps(
     return { ...Object.fromEntries(given), op } as PcbOp;
   });
 }
+
+/** "name names the zone" alone reads as if the name that was given were a wrong one. */
+const saidMissing = (asked: Fields, what: string): string =>
+  what.replace(/^(\w+)(?= (?:is|lists|names) )/, (field) => (field in asked ? field : `${field} is missing: it`));
 
 /** Answers the fields that the operation gets instead of those asked. */
 export function checkFields(op: BoardOpName, asked: Fields, need: Need, makers: Makers): Fields | undefined {
