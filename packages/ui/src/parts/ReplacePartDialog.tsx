@@ -374,7 +374,7 @@ function PinPlan({ plan: { pins, newPins }, changed, onChange }: PinPlanProps) {
             <DrawnText text={fromName} />
           </span>
         </td>
-        <td title={by ? `Matched by ${by}` : "Not matched"}>
+        <td title={by === "given" ? "Chosen here" : by ? `Matched by ${by}` : "Not matched"}>
           <Targets
             oldPin={from}
             targets={targets}

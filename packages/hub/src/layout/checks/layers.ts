@@ -387,7 +387,7 @@ function controlOffered(out: Verdicts, rows: readonly Row[], met: readonly Row[]
     out.hit(
       "LW-201",
       "board",
-      `${controlled.map(({ id }) => id).join(", ")} ${controlled.length === 1 ? "needs" : "need"} controlled impedance; ${fab.call} controls it on ${impedance.min} layers and more, and the board has ${copper}.`,
+      `${controlled.length === 1 ? "Class" : "Classes"} ${controlled.map(({ id }) => id).join(", ")} ${controlled.length === 1 ? "needs" : "need"} controlled impedance; ${fab.call} controls it on ${impedance.min} layers and more, and the board has ${copper}.`,
       controlled.every((row) => met.includes(row)) ? { severity: "info" } : {},
     );
 }
