@@ -1024,7 +1024,8 @@ describe("The rules on routed copper", () => {
     const steps = (["done", "deferred", "active"] as const).map((state, i) =>
       item<RoutingStep>({ id: `RS-${i + 1}`, title: "Signals", nets: [], state }),
     );
-    const board = boardOf(...path("A", "6 0", "0 0", "0 14"));
+    // LED is in no class.
+    const board = boardOf(...path("A", "6 0", "0 0", "0 4"), track("LED", "9 0", "9 10"));
     const checks = { findings: [finding("unconnected", "unconnected_items")], problems: [] };
     const { said, fact } = check("routing", { board, checks }, { classes: [SIGNAL], layers, steps });
     expect(["Steps", "Directions", "Unconnected"].map(fact)).toEqual([

@@ -5,10 +5,11 @@ import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, percent, plural } from "@gavrovesk/protocol/text";
 import { rule } from "../../rules.js";
+import { copperByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { some, spot } from "../words.js";
 import { landsOf } from "./lands.js";
-import { endKey, lengthOf, type Routed, type Seg } from "./nets.js";
+import { copperOf, endKey, lengthOf, type Routed, type Seg } from "./nets.js";
 
 /** In degrees: by so much a drawn angle may miss the one that is meant. */
 const SLACK = 0.5;
@@ -84,9 +85,11 @@ function cornersOf(segs: readonly Seg[]): { at: Point; layer: string; angle: num
   });
 }
 
-export function directions(out: Verdicts, { nets, layers, layout }: Routed) {
+export function directions(out: Verdicts, { board, nets, only, rows, layers, layout }: Routed) {
+  // Most plain signals are in no class, and what is said is said of the layer.
+  const others = only ? [] : [...copperByNet(board).keys()].filter((name) => name !== "" && !rows.has(name));
   const byLayer = groupBy(
-    nets.flatMap(({ segs }) => segs),
+    [...nets, ...others.map((name) => copperOf(board, name))].flatMap(({ segs }) => segs),
     ({ layer }) => layer,
   );
   const used = [...byLayer].flatMap(([layer, segs]) => {
