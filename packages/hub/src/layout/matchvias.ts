@@ -9,7 +9,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
-import { radioLines } from "./returns.js";
+import { radioLines } from "./inlines.js";
 import { isMatching } from "./roles/match.js";
 
 /** How far from the pad's middle a via may be that stands there already, in mm. */

@@ -22,21 +22,19 @@ import { antennaGrounds, antennaRooms } from "./antennafields.js";
 import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { padCopper } from "./checks/routing/lands.js";
 import { planeGap, planesOf, referenceLayers, referencesOf } from "./checks/routing/planes.js";
-import { padsByNet } from "./checks/survey.js";
-import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
 import { hotReturns, loopBox, nearestReturns, smoothedPads } from "./hotreturns.js";
-import { CARRYING } from "./ipc.js";
+import { controlledLines, gapsInLines, partsInLines, radioLines } from "./inlines.js";
 import { isolatorGaps } from "./isolators.js";
-import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
 import { padBox, padExtent, sideOfPad } from "./slots.js";
 
 /** How far the middle of a track keeps beside a switch node's or a controlled line's, in mm. */
 const BESIDE = 0.3;
 /**
- * How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over.
+ * How many times its length a track counts right below a controlled line, where it cuts the ground that the line runs
+ * over, and between the pads of a part in it.
  */
 const BELOW = 50;
 /** How closely a line is looked over for where it may be crossed, in mm. */
@@ -69,25 +67,6 @@ const PACKAGE = /^Package_/;
 /** What KiCad's symbols say of motion sensors, whose makers ask for no tracks and vias below them. */
 const MOTION_SENSOR = /acceleromet|gyroscope|inertial|motion (?:sensor|tracking)|(?:orientation|vibration) sensor/i;
 
-/**
- * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind
- * the parts of its match, and carry the same.
- */
-export function radioLines(board: BoardFile, geometry: CopperSettings["geometry"]): ReadonlySet<string> {
-  const lines = new Set(board.netNames().filter((net) => geometry(net).kind === "rf"));
-  // Nets that are met on the way are walked too.
-  for (const net of lines) {
-    for (const { part } of padsByNet(board).get(net) ?? []) {
-      const { reference: ref, value, libId: footprint, pads } = part;
-      const beyond = pads.length === 2 ? pads.find((pad) => pad.net !== net)?.net : undefined;
-      if (!beyond || !isMatching({ ref, value, footprint }) || isGround(beyond)) continue;
-      const isSupply = CARRYING.includes(geometry(beyond).kind ?? "signal");
-      if (!isSupply && (padsByNet(board).get(beyond) ?? []).length <= MOST_PINS) lines.add(beyond);
-    }
-  }
-  return lines;
-}
-
 /** All that tracks go round on some layers, though they may run there; `antennas` are the nets of the RF setups'. */
 export const tracksAvoid = (
   board: BoardFile,
@@ -97,6 +76,7 @@ export const tracksAvoid = (
 ): FilledArea[] => [
   ...[
     returnPaths,
+    throughLines,
     groundsBeside,
     quietAreas,
     underModules,
@@ -121,30 +101,20 @@ interface Piece {
 
 /** The tracks of the lines that have an impedance to keep, the parts in them, and the pads that they end on. */
 function controlledPieces(board: BoardFile, geometry: CopperSettings["geometry"]): Piece[] {
-  const radio = radioLines(board, geometry);
-  const isControlled = (net: string | null | undefined) => {
-    if (typeof net !== "string") return false;
-    const { controlled, kind } = geometry(net);
-    return radio.has(net) || (controlled && !(kind === "diff" && isOnlyReported([net])));
-  };
+  const isControlled = controlledLines(board, geometry);
   const tracks = copperItems(board).flatMap(({ kind, net, layers: [layer], points, width }) =>
     kind !== "via" && isControlled(net)
-      ? { nets: [net!], layer: layer!, a: points[0]!, b: points.at(-1)!, width, isTrack: true }
+      ? { nets: [net], layer: layer!, a: points[0]!, b: points.at(-1)!, width, isTrack: true }
       : [],
   );
   const drawn = new Set(tracks.flatMap(({ nets }) => nets));
   const parts = board.footprints().flatMap(({ side, pads }): Piece[] => {
     const layer = sideLayer(side);
     const ends = pads.filter(({ net, type }) => net !== undefined && drawn.has(net) && type !== "thru_hole");
-    const [a, b] = pads;
-    // Between its tracks the line runs through the parts in it.
-    const isIn = pads.length === 2 && a!.net !== b!.net && pads.every(({ net }) => isControlled(net));
-    return [
-      ...ends.map((pad) => ({ nets: [pad.net!], layer, ...lengthwise(pad) })),
-      ...(isIn ? [{ nets: [a!.net!, b!.net!], layer, a: a!.at, b: b!.at, width: Math.min(...a!.size) }] : []),
-    ];
+    return ends.map((pad) => ({ nets: [pad.net!], layer, ...lengthwise(pad) }));
   });
-  return [...tracks, ...parts];
+  // Between its tracks the line runs through the parts in it.
+  return [...tracks, ...parts, ...partsInLines(board, isControlled)];
 }
 
 /** A pad from end to end, as a track that is as wide. */
@@ -187,6 +157,19 @@ function belowOffPads(board: BoardFile, { nets, a, b, width }: Piece) {
     if (!run[0]!.isOff) return [];
     const polygon = strip(run[0]!.at, runs[i + 1]?.[0]?.at ?? b, width / 2 + BESIDE);
     return { polygon, box: boxOf(polygon) };
+  });
+}
+
+/** Between the pads of the parts in controlled lines, on some layers: a track there couples into the line. */
+function throughLines(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const grounds = board.netNames().filter(isGround);
+  return gapsInLines(board, geometry).flatMap(({ ref: between, nets: [net, other], layer, polygon }) => {
+    const area = { net, also: [other, ...grounds], layer, polygon, box: boxOf(polygon), between };
+    return on.includes(layer) ? { ...area, cost: BELOW, isClosed: true } : [];
   });
 }
 

@@ -282,7 +282,7 @@ export function hangingNote(board: BoardFile, nets: readonly string[]): string |
 
 /** The tracks that cut the ground below lines with an impedance to keep; null for none. */
 export function belowLinesNote(routed: readonly RoutedConnection[], { returns = [] }: RouteStepSpec): string | null {
-  const closed = returns.filter(isClosed);
+  const closed = returns.filter((area) => isClosed(area) && !area.between);
   const offPads = closed.flatMap(opened).filter(isClosed);
   const note = (lead: string, inMidRun: boolean) =>
     detourNote(lead, routed, ({ net, path }) => {
@@ -347,7 +347,7 @@ export function alongAntennasNote(
 }
 
 /**
- * The tracks that had to run under switch nodes and crystals, as LW-607 finds them on the
+ * The tracks that had to run under switch nodes, crystals and parts in controlled lines, as LW-607 finds them on the
  * board with them; null for none.
  */
 export function underNodesNote(
@@ -355,9 +355,9 @@ export function underNodesNote(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
 ): string | null {
-  const above = runsUnder(board, (net) => geometry(net).kind);
+  const above = runsUnder(board, geometry);
   return detourNote(
-    "These tracks run under switch nodes or crystals, as no other way was found that is about as short and has no more vias",
+    "These tracks run under switch nodes, crystals or parts in lines with an impedance target, as no other way was found that is about as short and has no more vias",
     routed,
     ({ net, width = geometry(net).width, path }) => {
       const segments = path.flatMap((leg) => ("via" in leg ? [] : segmentsOf(leg, width)));
@@ -470,9 +470,14 @@ export function roundaboutNote(
   return joined(notes, " ") || null;
 }
 
-/** Right below a line with an impedance, and else through what is kept for a net or below a part. */
+/**
+ * Right below a line with an impedance or between the pads of a part in it, and else through what is kept for a net or
+ * below a part.
+ */
 function sparedBy({ through }: ShortWay): string {
-  const closed = through.filter(({ isClosed }) => isClosed);
+  const closed = through.filter(({ isClosed, between }) => isClosed && !between);
+  const parts = unique(through.flatMap(({ between }) => between ?? []));
+  if (closed.length === 0 && parts.length > 0) return `between the pads of ${parts.join(", ")}`;
   const places = (closed.length > 0 ? closed : through).map(({ net, layer }) => `${net || "a part"} on ${layer}`);
   return `${closed.length > 0 ? "through the ground below" : "through what is kept for"} ${unique(places).join(", ")}`;
 }

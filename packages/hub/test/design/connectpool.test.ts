@@ -594,6 +594,24 @@ it.each([
   else expect(note).toBeNull();
 });
 
+it.each([
+  ["round the feed where one of its parts leaves a gap", true],
+  ["straight between the pads of any other part", false],
+])("leads a track %s", (_, isFeed) => {
+  const line = [
+    part("R1", "20 0", ["RF", "-1 0", 0.8], ["ANT", "1 0", 0.8]),
+    track("RF", "10 0", "19 0"),
+    track("ANT", "21 0", "30 0"),
+  ];
+  const ends = [-5, 5].map((y, i) => part(`U${i + 1}`, `20 ${y}`, ["A", "0 0", 0.5]));
+  const board = boardOf(edge, ...line, ...ends);
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: isFeed && /RF|ANT/.test(`${net}`) });
+  const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], null), emptyLayout(), { ...own, geometry }, board);
+  const [way] = routeStep(board, spec, rules).routed;
+  expect(way!.length > 11).toBe(isFeed);
+});
+
 it("counts a track beside a line's pad as below neither", () => {
   const pads = [part("U1", "5 0", ["RF", "0 0"]), track("RF", "5 0", "20 0")];
   const board = boardOf(edge, ...pads, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));

@@ -18,6 +18,8 @@ export interface FilledArea {
   isClosed?: boolean;
   /** Of a closed one that tracks may cross where every other way is far longer: the parts that stay closed then. */
   staysClosed?: readonly Pick<FilledArea, "polygon" | "box">[];
+  /** Of a closed one that is no ground below a line: the part of the line between whose pads it lies. */
+  between?: string;
   /** Whether it is the way out of a fine pin, which a via would close on every side. */
   isWayOut?: boolean;
   /** Whether vias of other nets, too, stand there only where nothing else is free. */

@@ -1,4 +1,4 @@
-// Whether a net runs under a crystal or a switch node (LW-607).
+// Whether a net runs under a crystal, a switch node or a part in a controlled line (LW-607).
 
 import { type BoardFile, copperLayers, segmentDistance, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -9,9 +9,11 @@ import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isCrystal, pinFn } from "../../classify/names.js";
+import { gapsInLines, type LineOf } from "../../inlines.js";
 import type { BoardSide, ClassRow } from "../../model.js";
 import { isCoil } from "../../roles/parts.js";
 import { FEEDBACK } from "../../roles/passives.js";
@@ -82,8 +84,10 @@ export function mayPass(board: BoardFile, kindOf: KindOf, net: string, node?: st
   return node !== undefined && (kind === "power" || kind === "high-current") && feeds(board, net, node);
 }
 
-/** Tells under which crystal or switch node a net's piece of track runs that may not pass there. */
-export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: string) => string | undefined {
+/** Tells under which crystal, switch node or part in a line a net's piece of track runs that may not pass there. */
+export function runsUnder(board: BoardFile, lineOf: LineOf): (seg: Piece, own: string) => string | undefined {
+  const kindOf: KindOf = (net) => lineOf(net).kind;
+  const gaps = gapsInLines(board, lineOf);
   const layers = copperLayers(board.layers.copper);
   const crystals = board
     .footprints()
@@ -112,6 +116,14 @@ export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: s
     return [own, ...referenceLayers(layers, own)];
   };
   return (seg, own) => {
+    const gap = gaps.find(
+      ({ nets, layer, polygon }) =>
+        layer === seg.layer &&
+        !nets.includes(own) &&
+        !isGround(own) &&
+        samples(seg, STEP).some((point) => fillHolds(polygon, point)),
+    );
+    if (gap) return `${gap.ref} between ${gap.nets.toSorted(plainOrder).join(" and ")}`;
     if (mayPass(board, kindOf, own)) return undefined;
     const reach = extent(seg);
     const crystal = crystals.find(
@@ -134,7 +146,10 @@ export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: s
 }
 
 export function underCrystals(out: Verdicts, { board, layout, nets, rows }: Routed) {
-  const above = runsUnder(board, (net) => rows.get(net)?.kind);
+  const above = runsUnder(board, (net) => {
+    const { kind = null, target } = rows.get(net) ?? {};
+    return { kind, controlled: Boolean(target) };
+  });
   const found = nets.flatMap(({ name, segs }) => {
     const seg = segs.find((each) => above(each, name));
     return seg ? { name, at: seg.a, layer: seg.layer, what: above(seg, name)! } : [];
