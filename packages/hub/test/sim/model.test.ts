@@ -115,6 +115,12 @@ it.each([
   expect(doc).toEqual(emptySim());
 });
 
+it("writes for people what a crossing is of", () => {
+  const measures = [{ id: "vin", of: "V(/FB)", fn: "cross", level: "1.23", edge: "rise", from: "1" }];
+  const { doc } = applied([{ op: "add", bench: { ...BENCH.bench, measures } }]);
+  expect(renderSim(doc)).toContain("- Measure vin: cross of V(/FB) through 1.23 (rise) from 1 to the end\n");
+});
+
 it("lets a bench that has a measure with an unused field be read and changed", () => {
   const older = reread(applied([BENCH]).doc, (text) =>
     text.replace('"measures": []', `"measures": [${JSON.stringify(MISASKED)}]`),

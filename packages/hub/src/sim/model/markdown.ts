@@ -62,9 +62,10 @@ const benchPoints = (bench: Bench): Piece[] => [
   listed("Left out: ", bench.exclude),
   bench.sweep && `Sweep ${bench.sweep.target}: ${bench.sweep.values.join(", ")}`,
   listed("Probes: ", bench.probes),
-  ...bench.measures.map(({ id, fn, of, from, to, at, band }) => {
+  ...bench.measures.map(({ id, fn, of, from, to, at, level, edge, band }) => {
     const window = from || to ? ` from ${from || "the start"} to ${to || "the end"}` : "";
-    return `Measure ${id}: ${fn} of ${of}${labelled(" to within ", band)}${window}${labelled(" at ", at)}`;
+    const crossed = `${labelled(" through ", level)}${bracketed(edge)}`;
+    return `Measure ${id}: ${fn} of ${of}${crossed}${labelled(" to within ", band)}${window}${labelled(" at ", at)}`;
   }),
   ...bench.checks.map(
     ({ id, measure, min, max, requirement }) =>
