@@ -643,9 +643,9 @@ describe("Layers", () => {
     const can = row("can", "diff", ["/CANH", "/CANL"], { ...ohms(120, "diff"), pairs: [["/CANH", "/CANL"]] });
     const said = (...classes: ClassRow[]) => check("layers", { board: two }, { classes }).said(201);
     expect(said(can)).toEqual(["skipped: No class needs controlled impedance."]);
-    expect(said(can, row("rf", "rf", ["RF"], ohms(50))).join()).toMatch(/^error board: rf need/);
+    expect(said(can, row("rf", "rf", ["RF"], ohms(50))).join()).toMatch(/^error board: Class rf need/);
     const wide = row("rf", "rf", ["RF"], { ...ohms(50), width: 0.37 });
-    expect(said(can, wide).join()).toMatch(/^info board: rf need/);
+    expect(said(can, wide).join()).toMatch(/^info board: Class rf need/);
   });
 
   it("hold no copper on a layer that is gone; what pads name does not count", () => {
