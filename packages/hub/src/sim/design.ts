@@ -4,17 +4,19 @@
 import { createHash } from "node:crypto";
 import { dirname, join, resolve } from "node:path";
 import { recordOf } from "@gavrovesk/protocol/json";
-import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { type Design, type Netlist, pathsOf } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { allSchematics } from "../kicad/designs.js";
 import { partsBeside } from "../kicad/offboard.js";
 import { type ProjectFile, projectVars, readProject } from "../kicad/project.js";
 import { type Kicad, keyOf, noKicad } from "../kicad/register.js";
+import { excludedFromSim } from "../kicad/unsimulated.js";
 import { remember } from "../remember.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
 import { libraryPath } from "./models.js";
-import { type KicadCircuit, readCircuit } from "./spice/circuit.js";
+import { type KicadCircuit, readCircuit, unwrittenParts } from "./spice/circuit.js";
 import { allowedFolders, drafted, includedBy, type ModelPlaces } from "./spice/includes.js";
 
 export interface SimDesign {
@@ -87,7 +89,9 @@ export class Circuits {
     ]);
     // it was saved meanwhile: what KiCad read may be either state
     if ((await schematicSha(root, design)) !== sha) return this.of(where);
-    const entry = { ...(await readWhole(spice.text, netlist, root, sch)), errors: spice.said, schematicSha: sha };
+    const whole = await readWhole(spice.text, netlist, root, sch);
+    const circuit = await withUnwritten(whole, root, sch);
+    const entry = { ...whole, circuit, errors: spice.said, schematicSha: sha };
     remember(this.#kept, root, { key, models: await modelStamps(entry, places), entry }, CIRCUITS_KEPT);
     return entry;
   }
@@ -112,6 +116,21 @@ async function readWhole(
   const written = new Set([...whole.missing, ...[...whole.parts, ...whole.loose].map(({ ref }) => ref)]);
   const parts = [...netlist.parts, ...beside.filter(({ ref }) => written.has(ref))];
   return { circuit: whole, netlist: { ...netlist, parts } };
+}
+
+/** KiCad leaves out what the schematic excludes, and without a word also a part whose model says nothing. */
+async function withUnwritten(
+  { circuit, netlist }: Pick<CircuitEntry, "circuit" | "netlist">,
+  root: string,
+  sch: string,
+): Promise<KicadCircuit> {
+  const unwritten = unwrittenParts(circuit, netlist);
+  if (unwritten.length === 0) return circuit;
+  const excluded = await excludedFromSim(root, sch);
+  const lacking = unwritten.filter(
+    (part) => !pathsOf(part).some((path) => path.split("/").some((id) => excluded.has(id))),
+  );
+  return { ...circuit, missing: [...circuit.missing, ...lacking.map(({ ref }) => ref)].sort(naturalOrder) };
 }
 
 /**

@@ -224,10 +224,13 @@ const runsWith = (name: string, file: string, own: string) =>
   `runs with ${file}’s ${name}, not with ${own}’s, as both files have one. Rename it in ${own} and in Sim.Name`;
 
 /**
- * What a potentiometer or a ferrite bead lacks to have a model: KiCad takes their values for
- * none. Null for any other part.
+ * What a part lacks to have a model whose fields name one without a value, or of whose value KiCad makes none: a
+ * potentiometer or a ferrite bead. Null for any other part.
  */
-export function modelWants({ lib, value, prefix }: NetlistPart): string | null {
+export function modelWants({ lib, value, prefix, fields }: NetlistPart): string | null {
+  const { "Sim.Device": device = "", "Sim.Params": params = "" } = fields;
+  if (PASSIVE.includes(device) && /=\s*(?:""|$)/.test(params))
+    return `Sim.Params “${params}” gives no value; write one there, or remove the Sim fields`;
   if (prefix === "FB") return "a ferrite bead has a model only with its impedance as its value: “600R@100MHz”";
   if (!/potentiometer|trimmer/i.test(lib ?? "")) return null;
   const ohms = isSpiceValue(value) ? value : "10k";

@@ -33,7 +33,7 @@ async function inFolderWithBlank(demo: string, prepare: (folder: string) => void
     return { summary: await again(), again };
   };
   const changed = async () => (await sim.outcome(projectId, "SB-1"))!.changed;
-  return { sim, run, changed, folder: join(root, "My Design") };
+  return { sim, projectId, run, changed, folder: join(root, "My Design") };
 }
 
 it("reads a schematic again that is saved while KiCad reads it, and takes no part of one", async () => {
@@ -130,4 +130,30 @@ it("knows a part that is not on the board: whether it is fitted, and on which sh
   const scope = { sheets: ["mainsheet"], parts: ["C2"] };
   const { summary } = await run({ analysis: { kind: "op" }, scope, probes: ["I(R3)"] });
   expect(summary).toMatchObject({ error: null, excluded: [{ ref: "C2", why: "do not populate" }], outside: 7 });
+});
+
+it("tells parts that the schematic excludes from those whose model has no value", async () => {
+  const { run, sim, projectId } = await inFolderWithBlank("subsheets", (folder) => {
+    const file = join(folder, "mainsheet.kicad_sch");
+    const exclude = (item: string) => item.replace("(exclude_from_sim no)", "(exclude_from_sim yes)");
+    const field = (name: string, text: string) => `(property "${name}" "${text}" (at 0 0 0))`;
+    const empty = field("Sim.Device", "C") + field("Sim.Params", String.raw`c=\"\"`);
+    const text = readFileSync(file, "utf8")
+      .replace(/\n\t\(symbol\n(?:\t\t.*\n)+?\t\t\(property "Reference" "R3"/, exclude)
+      .replace(/\n\t\(sheet\n(?:\t\t.*\n)+/, exclude)
+      .replace(/(?=\(property "Reference" "R2")/, field("Sim.Enable", "0"))
+      .replace(/(?=\(property "Reference" "C1")/, empty);
+    writeFileSync(file, text);
+  });
+  const { rows } = await sim.health(projectId);
+  const left = rows.filter(({ kind }) => kind === "excluded" || kind === "missing");
+  expect(left.map(({ ref, kind }) => `${ref} ${kind}`)).toEqual([
+    "C1 missing",
+    ...["C2", "R2", "R3", "R4", "R6"].map((ref) => `${ref} excluded`),
+  ]);
+  const mend = 'Sim.Params “c=""” gives no value; write one there, or remove the Sim fields';
+  expect(left[0]!.note).toContain(mend);
+  const { summary } = await run({ analysis: { kind: "op" } });
+  expect(summary.excluded).toContainEqual({ ref: "C1", why: "no model" });
+  expect(summary.doubts).toEqual([`C1 is left out: ${mend}`]);
 });

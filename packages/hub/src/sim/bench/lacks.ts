@@ -79,7 +79,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
           ? [`${one.ref} is ${one.typed} by its Sim fields, and drawn as ${one.shown.text}: correct one of them`]
           : [],
       ),
-      ...elements.flatMap(({ ref, out, wants }) => (out === NO_MODEL && wants ? [`${ref} is left out: ${wants}`] : [])),
+      ...wanting(circuit),
       ...leftOutOfScope(circuit),
       ...circuit.elements.flatMap((one) =>
         isInDeck(one) && one.model?.doubt ? [`${one.ref} ${one.model.doubt}`] : [],
@@ -362,6 +362,15 @@ const overridden = ({ elements }: BenchCircuit, isMeant: (element: DeckElement) 
  */
 const isWithinPart = (letter: string, { ratio }: { ratio: number }): boolean =>
   letter === "R" ? Math.abs(ratio - 1) < 0.011 : ratio > 0.099 && ratio < 1.21;
+
+/** One sentence for all parts that lack the same. */
+function wanting({ elements }: BenchCircuit): string[] {
+  const left = elements.filter(({ out, wants }) => out === NO_MODEL && wants);
+  return [...groupBy(left, ({ wants }) => wants)].map(([wants, parts]) => {
+    const refs = parts.map(({ ref }) => ref).sort(naturalOrder);
+    return `${refs.join(", ")} ${refs.length > 1 ? "are" : "is"} left out: ${wants}`;
+  });
+}
 
 /** Whoever names a part for a bench expects it there. */
 const leftOutOfScope = ({ bench, elements }: BenchCircuit): string[] =>

@@ -21,7 +21,7 @@ import {
   needsNoModel,
   type PartModel,
 } from "../models.js";
-import { type CircuitPart, isModelOf, type LooseCard } from "../spice/circuit.js";
+import { type CircuitPart, isModelOf, type LooseCard, unwrittenParts } from "../spice/circuit.js";
 import { letterOf, nodeTokens } from "../spice/deck.js";
 import { Namer } from "./namer.js";
 import { netFinder } from "./nets.js";
@@ -285,11 +285,9 @@ const BLANK = {
 const groundsOf = ({ nets }: Netlist): string[] =>
   nets.map(({ name }) => name).filter((name) => /(?:^|\/)(?:0|\w*GND\w*|VSS|Earth)$/i.test(name));
 
-/** The parts that KiCad leaves out of its SPICE netlist, as their symbols ask for. */
-function notSimulated({ circuit, netlist }: ModelledDesign): string[] {
-  const written = new Set([...circuit.missing, ...[...circuit.parts, ...circuit.loose].map(({ ref }) => ref)]);
-  return netlist.parts.flatMap(({ ref }) => (ref.startsWith("#") || written.has(ref) ? [] : ref));
-}
+/** The parts that the schematic excludes from simulation. */
+const notSimulated = ({ circuit, netlist }: ModelledDesign): string[] =>
+  unwrittenParts(circuit, netlist).map(({ ref }) => ref);
 
 /** Says why a part is not in the deck. One whose model can't be had is in it: that is a fault. */
 function exclusionFinder(design: ModelledDesign, bench: Bench, modelOf: ModelFinder) {

@@ -2,7 +2,7 @@
 // bench and every point of a sweep.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Bead } from "../bead.js";
 import { ANALYSES, letterOf, modelsOf, nodeTokens, readDeck, type SpiceCard } from "./deck.js";
@@ -10,7 +10,10 @@ import { ANALYSES, letterOf, modelsOf, nodeTokens, readDeck, type SpiceCard } fr
 export interface KicadCircuit {
   title: string;
   parts: CircuitPart[];
-  /** References of the parts that KiCad wrote without a model: they have none, or KiCad could not load it. */
+  /**
+   * References of the parts that KiCad wrote without a model, or left out though the schematic doesn't exclude them:
+   * they have none, KiCad could not load it, or it says nothing.
+   */
   missing: string[];
   /** Elements that stand for no part, or whose nodes can't be told from the rest. */
   loose: LooseCard[];
@@ -78,6 +81,12 @@ export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
   circuit.loose.sort((a, b) => naturalOrder(a.name, b.name));
   circuit.models.sort((a, b) => naturalOrder(a.tokens[1] ?? "", b.tokens[1] ?? ""));
   return circuit;
+}
+
+/** The design's parts that a circuit does not know of. */
+export function unwrittenParts({ missing, parts, loose }: KicadCircuit, netlist: Netlist): NetlistPart[] {
+  const written = new Set([...missing, ...[...parts, ...loose].map(({ ref }) => ref)]);
+  return netlist.parts.filter(({ ref }) => !ref.startsWith("#") && !written.has(ref));
 }
 
 /** The node that KiCad's SPICE export writes for a net: "V_{CC}" is "VCC", "~{RST}" is "_RST", "D[1]" is "D_1_". */
