@@ -121,7 +121,9 @@ export function padLimits(
       const most = mostThrough(board, part, net, rowOf) / (own.length - reading.length);
       return own.flatMap((each) => {
         const pad = padName(each);
-        const isGate = reading.includes(each) || (!isIc(part.reference) && isControl(pinOf(part.reference, each)));
+        const isGate = isIc(part.reference)
+          ? reading.includes(each) || isBehindShunt(board, each, part.pads)
+          : isControl(pinOf(part.reference, each));
         // A terminal whose other nets are signals has its return elsewhere.
         const amps = isGate ? 0 : Math.min(known.get(pad) ?? most, most || Number.POSITIVE_INFINITY);
         return Number.isFinite(amps) ? [[pad, amps] as const] : [];
@@ -366,7 +368,7 @@ export const drivenReturns = (
   [...groupBy(currents, ({ pad }) => refOf(pad))].flatMap(([ref, known]) => {
     const own = known.filter(({ net }) => net === ground);
     const part = isIc(ref) && own.length > 0 ? board.footprint(ref) : undefined;
-    const lines = part ? fedBy(part, rowOf).filter((line) => rowOf(line)?.kind === "high-current") : [];
+    const lines = part ? fedBy(board, part, rowOf).filter((line) => rowOf(line)?.kind === "high-current") : [];
     // An exposed pad and the holes in it have one number.
     const pads = new Map(
       [...groupBy(own, ({ pad }) => pad)].map(([pad, each]) => [pad, sum(each.map(({ amps }) => amps))]),
@@ -465,7 +467,7 @@ const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] => {
   return circuits.flatMap((part) => {
     const { reference: ref } = part;
     const wired = usedPads(part, rowOf).filter(({ net }) => net !== undefined && !isUnconnected(net));
-    const carrying = isIc(ref) ? supplyPads(wired, rowOf) : wired.filter((pad) => !isControl(pinOf(ref, pad)));
+    const carrying = isIc(ref) ? supplyPads(board, wired, rowOf) : wired.filter((pad) => !isControl(pinOf(ref, pad)));
     const byNet = groupBy(carrying, ({ net }) => net!);
     const nets = [...byNet.keys()];
     return [...byNet].flatMap(([net, own]) => {
@@ -488,8 +490,8 @@ const isWayIn = (pad: PadInfo): boolean => WAY_IN.test(pinFn(nodeOf(pad)));
 const currentOf = (rowOf: RowOf, net: string): number => rowOf(net)?.current ?? 0;
 
 /** The pads of an IC by which a current comes in and goes on: none unless it feeds or drives something. */
-function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
-  const isOutlet = (pad: PadInfo) => feeds(pad, pads, rowOf);
+function supplyPads(board: BoardFile, pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
+  const isOutlet = (pad: PadInfo) => feeds(board, pad, pads, rowOf);
   return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || carriesSupply(pad)) : [];
 }
 
@@ -506,8 +508,8 @@ const typeOf = (pad: PadInfo): string => pinType(nodeOf(pad));
  * Whether a pad, among those of its chip, is the output of a regulator, a converter or a driver. One that is tied to the
  * chip's own supply feeds nothing, whatever its symbol calls it.
  */
-const feeds = (pad: PadInfo, own: readonly PadInfo[], rowOf: RowOf): boolean => {
-  if (isGround(pad.net!)) return false;
+const feeds = (board: BoardFile, pad: PadInfo, own: readonly PadInfo[], rowOf: RowOf): boolean => {
+  if (isGround(pad.net!) || isBehindShunt(board, pad, own)) return false;
   const isTied = () => own.some((other) => other.net === pad.net && takesSupply(nodeOf(other)));
   // A module may take a supply by a passive pin without a name, too.
   const isLine = rowOf(pad.net!)?.kind === "high-current";
@@ -516,15 +518,28 @@ const feeds = (pad: PadInfo, own: readonly PadInfo[], rowOf: RowOf): boolean => 
   return isOutputPin(nodeOf(pad)) || (drives && currentOf(rowOf, pad.net!) > 0 && !isTied());
 };
 
+/**
+ * Whether a converter only measures at a pad, among those of its chip, what its coil gives through a shunt: a charger's
+ * symbol may call its BAT an output.
+ */
+function isBehindShunt(board: BoardFile, pad: PadInfo, own: readonly PadInfo[]): boolean {
+  if (typeOf(pad) !== "output" || isOutputPin(nodeOf(pad))) return false;
+  if (!own.some((other) => isSwitchOutput(nodeOf(other)))) return false;
+  const isBefore = (net: string) => net !== pad.net && !isGround(net) && own.some((other) => other.net === net);
+  return (padsByNet(board).get(pad.net ?? "") ?? []).some(
+    ({ part }) => isShunt(toldOf(part)) && netsOf(part).some(isBefore),
+  );
+}
+
 /** The nets that a chip feeds or drives. */
-export const fedBy = ({ pads }: FootprintInfo, rowOf: RowOf): string[] =>
-  unique(pads.flatMap((pad) => (pad.net !== undefined && feeds(pad, pads, rowOf) ? pad.net : [])));
+export const fedBy = (board: BoardFile, { pads }: FootprintInfo, rowOf: RowOf): string[] =>
+  unique(pads.flatMap((pad) => (pad.net !== undefined && feeds(board, pad, pads, rowOf) ? pad.net : [])));
 
 /** The pads by which a supply's current comes from its regulator, or from a converter's coil. */
 export const outletsOn = (board: BoardFile, net: string, rowOf: RowOf) =>
   (padsByNet(board).get(net) ?? []).filter((pad) => {
     const { reference: ref, value, libId: footprint, pads } = pad.part;
-    if (isIc(ref)) return feeds(pad, pads, rowOf);
+    if (isIc(ref)) return feeds(board, pad, pads, rowOf);
     return isInductor({ ref, value, footprint }) && pads.some((other) => rowOf(other.net ?? "")?.kind === "switching");
   });
 
@@ -542,7 +557,7 @@ export const capsOn = (board: BoardFile, net: string) =>
 
 /** What flows between an IC and one of its nets, in A: no more comes in, or returns to ground, than goes on. */
 function throughIc(board: BoardFile, part: FootprintInfo, pads: readonly PadInfo[], net: string, rowOf: RowOf): number {
-  const outlets = pads.filter((pad) => feeds(pad, pads, rowOf));
+  const outlets = pads.filter((pad) => feeds(board, pad, pads, rowOf));
   if (outlets.some((pad) => pad.net === net)) return currentOf(rowOf, net);
   const unknown = (out: string) =>
     outlets.some((pad) => pad.net === out && isSwitchOutput(nodeOf(pad))) ? Number.POSITIVE_INFINITY : 0;

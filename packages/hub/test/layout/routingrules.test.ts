@@ -384,6 +384,30 @@ describe("The rules on routed copper", () => {
   ];
   const tvs = (at: string) => part("D1", at, ["A", "0 0", 0.5], ["GND", "0 1", 0.5]).replace("L:P", "L:USBLC6");
   const CRYSTAL = [part("Y1", "5 0", ["XI", "-2 0"], ["XO", "2 0"]), track("XI", "3 0", "3 5")];
+  /** A battery that gives more than its charger does, whose BAT is an output by its symbol. */
+  const CHARGED = [power(2.4), row("sw", "switching", ["SW", "S"], { current: 0.7 })];
+  const charger = (ohms: string) => [
+    part("J1", "0 0", ["A", "0 0"], ["GND", "0 5"]),
+    part("J2", "0 -9", ["A", "0 0"], ["GND", "-5 0"]),
+    part("R1", "10 0", ["A", "0 0"], ["S", "0 5"]).replace('"R1")', `"R1") (property "Value" "${ohms}")`),
+    part("L1", "10 9", ["S", "0 0"], ["SW", "5 0"]),
+    part(
+      "U1",
+      "20 0",
+      ...(["A BAT output", "S SENSE input", "SW SW output", "VIN VIN power_in"].map((pin, i) => {
+        const [net, name, type] = pin.split(" ");
+        return [net!, `0 ${3 * i}`, 1, `${typed(type!)} (pinfunction "${name}")`];
+      }) as [string, string, number, string][]),
+    ),
+    part("C1", "20 -4", ["A", "0 0"], ["GND", "3 0"]),
+    track("A", "0 0", "0 -9", { width: 3 }),
+    track("A", "0 0", "10 0", { width: 3 }),
+    via("A", "10 0"),
+    track("A", "10 0", "18 0", { width: 3, layer: "B.Cu" }),
+    via("A", "18 0"),
+    track("A", "18 0", "20 0", { width: 3 }),
+    track("A", "20 0", "20 -4", { width: 3 }),
+  ];
   const SUPPLIED = [filled("A", "In1.Cu", "supply", -5, -5, 15, 5), track("A", "0 0", "5 0"), via("A", "2 0")];
   /** A ground of which 6.5 A come back, poured on the back, and what is joined to it on the front by a thin track. */
   const GROUND = [row("gnd", "ground", ["GND"], { current: 6.5 }), row("vin", "power", ["VIN"], { current: 6.5 })];
@@ -761,6 +785,8 @@ describe("The rules on routed copper", () => {
     [608, "vias that lead to a chip's other input alone", [power(3)], [...INPUT("EN"), ...changing]],
     [608, "the same to its supply", [power(3)], [...INPUT("VIN"), ...changing], expect.stringContaining("the net carries 3 A through each layer change, 2 of its 2 short")],
     [608, "vias to one of two chips on a supply", [power(3)], [...INPUT("VIN"), ...changing, part("U2", "0 5", ["A", "0 0", 1, typed("power_in")]), track("A", "0 0", "0 5", { width: 2 })], "info A: A: how much of its 3 A U1 takes there is not known; the via at 3, 0 can carry 0.84 A. Find out whether it takes more."],
+    [608, "a via to where a charger only measures, behind its shunt", CHARGED, charger("0.1")],
+    [608, "the same without that shunt, from where it charges", CHARGED, charger("22"), expect.stringContaining("the net carries 2.4 A through each layer change")],
     [608, "a via from each terminal by which it may come in", [power(3)], BELOW, "warning A: A: whichever of J1, J2 its 3 A come in by, vias there are too few, such as at 3, 0: they can carry 0.84 A."],
     [608, "the via of a ground area that holds a surge diode", GROUND, [...stitched("5 5").slice(1), filled("GND", "F.Cu", "F.Cu", 4, 4, 9, 9), part("D2", "8 8", ["GND", "0 0"], ["VIN", "0 20"]).replace("L:P", "L:SMAJ33A")]],
     [608, "many vias between two pours", GROUND, stitched(...[2, 5, 8, 11, 14, 17, 23, 26].map((x) => `${x} 5`))],

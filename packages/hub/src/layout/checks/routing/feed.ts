@@ -185,7 +185,7 @@ export function drawsOn(
       if (!isSource && pads.some((pad) => told.has(pad))) return pads.map((pad) => [pad, told.get(pad) ?? 0] as const);
       const all = sum(pads.map((pad) => known.get(pad) ?? 0));
       if (all === 0 || isEnd(part) || isSource) return [];
-      const fed = isIc(part.reference) ? fedBy(part, rowOf) : [];
+      const fed = isIc(part.reference) ? fedBy(routed.board, part, rowOf) : [];
       const given = sum(fed.map((out) => (rowOf(out)?.current ?? 0) * partOf(out)));
       const share = fed.length > 0 ? Math.min(1, given / all) : 1;
       return pads.map((pad) => [pad, share * (known.get(pad) ?? 0)] as const);
