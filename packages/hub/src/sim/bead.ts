@@ -2,10 +2,9 @@
 // 600 of an L1 "600R@100MHz" for henries.
 
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { naturalOrder } from "@gavrovesk/protocol/order";
 import { formatSi, formatSpice, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { hasModelFields } from "./models.js";
-import type { CircuitPart, KicadCircuit } from "./spice/circuit.js";
+import { type Element, type KicadCircuit, withElements } from "./spice/circuit.js";
 
 /**
  * An inductor beside a resistor, and in series with both the wire's own resistance. Numbers are as SPICE reads them.
@@ -32,27 +31,23 @@ export const looksLikeBead = ({ lib, footprint, fields, prefix }: NetlistPart): 
   prefix === "FB" || /ferrite|bead/i.test([lib, footprint, fields.Description].join(" "));
 
 /** The circuit with a model for each bead that says its impedance, unless somebody gave it one. */
-export function withBeads(circuit: KicadCircuit, { parts, nets }: Netlist): KicadCircuit {
+export function withBeads(circuit: KicadCircuit, netlist: Netlist): KicadCircuit {
   const inductors = new Set(circuit.parts.filter(({ letter }) => letter === "L").map(({ ref }) => ref));
   const beads = new Map<string, Bead>();
-  for (const part of parts) {
+  for (const part of netlist.parts) {
     const bead = !hasModelFields(part) && (inductors.has(part.ref) || looksLikeBead(part)) ? beadOf(part) : null;
     if (bead) beads.set(part.ref, bead);
   }
   if (beads.size === 0) return circuit;
-  const pins = nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => ({ ref, pin, net: name })));
-  const added = circuit.missing.flatMap((ref): CircuitPart[] => {
-    const bead = beads.get(ref);
-    const own = pins.filter((pin) => pin.ref === ref).sort((a, b) => naturalOrder(a.pin, b.pin));
-    if (!bead || own.length !== 2) return [];
-    return [{ ref, name: `L${ref}`, letter: "L", nodes: own.map(({ net }) => net), tail: [bead.inductance], bead }];
-  });
   const known = circuit.parts.map((part) => {
     const bead = inductors.has(part.ref) && beads.get(part.ref);
     return bead ? { ...part, bead } : part;
   });
-  const isAdded = (ref: string) => added.some((part) => part.ref === ref);
-  return { ...circuit, parts: [...known, ...added], missing: circuit.missing.filter((ref) => !isAdded(ref)) };
+  const elements = [...beads].map(([ref, bead]): [string, Element] => [
+    ref,
+    { letter: "L", tail: [bead.inductance], bead },
+  ]);
+  return withElements({ ...circuit, parts: known }, netlist, new Map(elements));
 }
 
 function beadOf(part: NetlistPart): Bead | null {

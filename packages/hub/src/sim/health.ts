@@ -11,6 +11,7 @@ import { beadText, looksLikeBead } from "./bead.js";
 import { unwired } from "./bench/lacks.js";
 import { withWholeParams } from "./bench/resolve.js";
 import { beginsWithNumber, isClearValue, megOf, misread, PASSIVE_UNITS, valueWords } from "./bench/values.js";
+import { givesNoValue } from "./drawnvalue.js";
 import { faultText, type ModelledDesign, modelFinder, modelWants, needsNoModel, type PartModel } from "./models.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 
@@ -79,7 +80,8 @@ function passive(part: NetlistPart, { letter, tail, bead }: CircuitPart): Verdic
   if (bead) return verdict("value", bead.impedance, `a ferrite bead of ${beadText(bead)}`);
   const [value = "", ...rest] = valueWords(part.ref, letter, withWholeParams(tail));
   const { "Sim.Device": device, "Sim.Params": params } = part.fields;
-  const kind = device ? "typed" : "value";
+  const isDrawn = givesNoValue(part);
+  const kind = device && !isDrawn ? "typed" : "value";
   if (!beginsWithNumber(value))
     return verdict(kind, `“${tail.join(" ")}” not a value`, `“${tail.join(" ")}” is not a value: left out`, true);
   const number = parseSpiceNumber(value)!;
@@ -121,11 +123,19 @@ function passive(part: NetlistPart, { letter, tail, bead }: CircuitPart): Verdic
       },
   ].filter((doubt) => doubt !== false);
   const large = tooLarge(part, letter, number);
-  const base = device ? `${read} from its Sim fields${bracketed(params)}` : `${read} from its value`;
+  const base = kind === "typed" ? `${read} from its Sim fields${bracketed(params)}` : `${read} from its value`;
   return verdict(
     kind,
     [large ? `${read}?` : read, ...doubts.map(({ flag }) => flag)].join(" · "),
-    joined([base, ...doubts.map(({ note }) => note), large && `${read} is ${large}`], "; "),
+    joined(
+      [
+        base,
+        isDrawn && `Sim.Params “${params}” gives none, so KiCad’s own simulator leaves it out`,
+        ...doubts.map(({ note }) => note),
+        large && `${read} is ${large}`,
+      ],
+      "; ",
+    ),
     large !== null || doubts.some(({ problem }) => problem),
   );
 }

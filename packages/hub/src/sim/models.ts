@@ -9,6 +9,7 @@ import { isSpiceValue } from "@gavrovesk/protocol/spice";
 import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { sha256 } from "../files.js";
 import { isConnector, isJumper, isMechanical, isTestPoint } from "../layout/roles/parts.js";
+import { givesNoValue } from "./drawnvalue.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
 import { includedBy, inlineHere, type ModelPlaces, NOT_FOUND, THE_CIRCUIT } from "./spice/includes.js";
@@ -227,10 +228,10 @@ const runsWith = (name: string, file: string, own: string) =>
  * What a part lacks to have a model whose fields name one without a value, or of whose value KiCad makes none: a
  * potentiometer or a ferrite bead. Null for any other part.
  */
-export function modelWants({ lib, value, prefix, fields }: NetlistPart): string | null {
-  const { "Sim.Device": device = "", "Sim.Params": params = "" } = fields;
-  if (PASSIVE.includes(device) && /=\s*(?:""|$)/.test(params))
-    return `Sim.Params “${params}” gives no value; write one there, or remove the Sim fields`;
+export function modelWants(part: NetlistPart): string | null {
+  const { lib, value, prefix, fields } = part;
+  if (givesNoValue(part))
+    return `Sim.Params “${fields["Sim.Params"]}” gives no value; write one there, or remove the Sim fields`;
   if (prefix === "FB") return "a ferrite bead has a model only with its impedance as its value: “600R@100MHz”";
   if (!/potentiometer|trimmer/i.test(lib ?? "")) return null;
   const ohms = isSpiceValue(value) ? value : "10k";

@@ -39,6 +39,7 @@ import type { Rig } from "./bench/rig.js";
 import { benchReads, capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
 import { RunCache } from "./cache.js";
 import { behavior, type CircuitEntry, Circuits, type SimDesign, schematicSha, simDesign } from "./design.js";
+import { withDrawnValues } from "./drawnvalue.js";
 import { Engine } from "./engine.js";
 import { isMarked, noteGiven, outlivedIn, type Subjects } from "./given.js";
 import { modelHealth } from "./health.js";
@@ -707,5 +708,7 @@ async function modelled(entry: CircuitEntry, { places }: SimDesign): Promise<Cir
   const { includes } = entry.circuit;
   const files = includes.length > 0 ? await offThread(MODELS, modelFiles, [includes, places]) : [];
   const design = { ...entry, files, beside: await namesIn(places.base) };
-  return { ...design, circuit: withBeads(asDrawn(withoutUnchosen(design), design.netlist), design.netlist) };
+  const { netlist } = design;
+  const circuit = withDrawnValues(asDrawn(withoutUnchosen(design), netlist), netlist);
+  return { ...design, circuit: withBeads(circuit, netlist) };
 }

@@ -132,28 +132,35 @@ it("knows a part that is not on the board: whether it is fitted, and on which sh
   expect(summary).toMatchObject({ error: null, excluded: [{ ref: "C2", why: "do not populate" }], outside: 7 });
 });
 
-it("tells parts that the schematic excludes from those whose model has no value", async () => {
+it("tells parts that the schematic excludes from those whose model has no value, and takes the drawn one if clear", async () => {
   const { run, sim, projectId } = await inFolderWithBlank("subsheets", (folder) => {
     const file = join(folder, "mainsheet.kicad_sch");
     const exclude = (item: string) => item.replace("(exclude_from_sim no)", "(exclude_from_sim yes)");
     const field = (name: string, text: string) => `(property "${name}" "${text}" (at 0 0 0))`;
-    const empty = field("Sim.Device", "C") + field("Sim.Params", String.raw`c=\"\"`);
+    const empty = (kind: string) => field("Sim.Device", kind) + field("Sim.Params", String.raw`${kind}=\"\"`);
     const text = readFileSync(file, "utf8")
       .replace(/\n\t\(symbol\n(?:\t\t.*\n)+?\t\t\(property "Reference" "R3"/, exclude)
       .replace(/\n\t\(sheet\n(?:\t\t.*\n)+/, exclude)
       .replace(/(?=\(property "Reference" "R2")/, field("Sim.Enable", "0"))
-      .replace(/(?=\(property "Reference" "C1")/, empty);
+      .replace(/(?=\(property "Reference" "C1")/, empty("C"))
+      .replace(/(?=\(property "Reference" "R1")/, empty("R"))
+      .replace('"Value" "100"', '"Value" "TBD"');
     writeFileSync(file, text);
   });
   const { rows } = await sim.health(projectId);
-  const left = rows.filter(({ kind }) => kind === "excluded" || kind === "missing");
-  expect(left.map(({ ref, kind }) => `${ref} ${kind}`)).toEqual([
-    "C1 missing",
-    ...["C2", "R2", "R3", "R4", "R6"].map((ref) => `${ref} excluded`),
+  expect(rows.map(({ ref, kind }) => `${ref} ${kind}`).slice(0, 6)).toEqual([
+    "C1 value",
+    "C2 excluded",
+    "C3 value",
+    "R1 missing",
+    "R2 excluded",
+    "R3 excluded",
   ]);
-  const mend = 'Sim.Params “c=""” gives no value; write one there, or remove the Sim fields';
-  expect(left[0]!.note).toContain(mend);
-  const { summary } = await run({ analysis: { kind: "op" } });
-  expect(summary.excluded).toContainEqual({ ref: "C1", why: "no model" });
-  expect(summary.doubts).toEqual([`C1 is left out: ${mend}`]);
+  expect(rows[0]!.note).toMatch(/^1 µF from its value; .* KiCad’s own simulator leaves it out$/);
+  const { summary } = await run({ analysis: { kind: "op" }, overrides: [{ ref: "C1", value: "2u" }] });
+  expect(summary.excluded).toContainEqual({ ref: "R1", why: "no model" });
+  expect(summary.doubts).toEqual([
+    "C1 is 2u on this bench, and 1u in the design",
+    'R1 is left out: Sim.Params “R=""” gives no value; write one there, or remove the Sim fields',
+  ]);
 });

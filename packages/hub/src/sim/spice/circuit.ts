@@ -3,6 +3,7 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Bead } from "../bead.js";
 import { ANALYSES, letterOf, modelsOf, nodeTokens, readDeck, type SpiceCard } from "./deck.js";
@@ -87,6 +88,32 @@ export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
 export function unwrittenParts({ missing, parts, loose }: KicadCircuit, netlist: Netlist): NetlistPart[] {
   const written = new Set([...missing, ...[...parts, ...loose].map(({ ref }) => ref)]);
   return netlist.parts.filter(({ ref }) => !ref.startsWith("#") && !written.has(ref));
+}
+
+export type Element = Pick<CircuitPart, "letter" | "tail" | "bead">;
+
+/** The circuit with elements, by reference, for parts with two pins that have no model of KiCad's. */
+export function withElements(
+  circuit: KicadCircuit,
+  { nets }: Netlist,
+  elements: ReadonlyMap<string, Element>,
+): KicadCircuit {
+  const lacking = circuit.missing.filter((ref) => elements.has(ref));
+  if (lacking.length === 0) return circuit;
+  const pins = nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => ({ ref, pin, net: name })));
+  const pinsOf = groupBy(pins, ({ ref }) => ref);
+  const added = lacking.flatMap((ref): CircuitPart[] => {
+    const element = elements.get(ref)!;
+    const own = (pinsOf.get(ref) ?? []).sort((a, b) => naturalOrder(a.pin, b.pin));
+    const name = ref.startsWith(element.letter) ? ref : element.letter + ref;
+    return own.length === 2 ? [{ ref, name, nodes: own.map(({ net }) => net), ...element }] : [];
+  });
+  const known = new Set(added.map(({ ref }) => ref));
+  return {
+    ...circuit,
+    parts: [...circuit.parts, ...added],
+    missing: circuit.missing.filter((ref) => !known.has(ref)),
+  };
 }
 
 /** The node that KiCad's SPICE export writes for a net: "V_{CC}" is "VCC", "~{RST}" is "_RST", "D[1]" is "D_1_". */
