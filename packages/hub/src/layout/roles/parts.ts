@@ -68,7 +68,10 @@ export const isAirSensor = (part: Told): boolean =>
     described(part),
   );
 
-/** A thermocouple's converter, too, which adds its own temperature. A board has no symbol's library: there a chip's description tells. */
+/**
+ * A thermocouple's converter, too, which adds its own temperature. A board has no symbol's library: there a chip's
+ * description tells.
+ */
 export const isThermometer = (part: Told): boolean =>
   ["TH", "NTC"].includes(prefixOf(part.ref)) ||
   /\bSensor_Temperature:|Thermistor|(?<![A-Z\d])(?:TMP1\d\d|LM75|MCP98\d\d|DS18[BS]20|MAX318[25]\d|MAX6675|MCP96\d\d)/i.test(
