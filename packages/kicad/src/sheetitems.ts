@@ -71,10 +71,13 @@ const SHAPES: ReadonlySet<string> = new Set(["circle", "arc", "bezier", "polylin
 
 const HEADER = ["paper", "title_block", "uuid", "generator_version", "generator", "version"];
 
+/** A library symbol in the sheet's syntax; throws where that can't hold it. */
+export const formFor = (sheet: SheetFile, symbol: KicadExpr): KicadExpr =>
+  symbolIn(symbol, sheetSyntax(sheet), { file: sheet.file, release: kicadOf("schematic", sheet.version) });
+
 /** Embeds a library symbol, in the sheet's syntax and among the others by name. */
 export function insertLibSymbol(sheet: SheetFile, edit: TextEdit, symbol: KicadExpr): void {
-  const release = kicadOf("schematic", sheet.version);
-  const form = symbolIn(symbol, sheetSyntax(sheet), { file: sheet.file, release });
+  const form = formFor(sheet, symbol);
   const library = sheet.libSymbols;
   if (!library) {
     const last = sheet.root.items.findLast((item) => item.kind === "list" && HEADER.includes(item.name));

@@ -48,6 +48,7 @@ export {
   pinLabel,
   placedUnits,
   planSwap,
+  refusedFor,
   retarget,
   type SwapContext,
   type SwapPlan,

@@ -438,13 +438,36 @@ test("two old pins on one net may go to one new pin while another stays open", (
 });
 
 test("errors of the pin map are told from those that no other map mends", () => {
-  const { project } = drawn([place("Made:OLD", "U1", 101.6, 101.6)]);
-  const request = { ref: "U1", lib: "Made:BARE", pins: { 1: "9" } };
+  const { project } = drawn([place("Made:OLD", "U1", 101.6, 101.6), place("Made:SUPPLIED", "U2", 101.6, 127)]);
   const bare = { libId: "Made:BARE", text: '(symbol "BARE")' };
-  const context = { library: new Map([[bare.libId, bare]]), pinNets: new Map([["U1.2", "/B"]]) };
-  const { errors, pinErrors } = planSwap(project, request, context);
-  expect(pinErrors).toEqual(["The new part has no pin “9”.", "Pin 2 (B) is on /B; no new pin takes its connection."]);
-  expect(errors).toEqual([expect.stringMatching(/^Made:BARE has no pins/), ...pinErrors]);
+  const context = (pinNets: Record<string, string>) => ({
+    library: new Map([...library(), [bare.libId, bare]]),
+    pinNets: new Map(Object.entries(pinNets)),
+  });
+  const plan = (lib: string, pins: SwapRequest["pins"], nets: Record<string, string>, ref = "U1") => {
+    const { errors, pinErrors, impossible } = planSwap(project, { ref, lib, pins }, context(nets));
+    expect(pinErrors).toEqual(impossible ? [] : errors);
+    return { errors, impossible };
+  };
+  expect(plan("Made:TURNED", { 1: "9" }, { "U1.2": "/B" })).toEqual({
+    errors: ["The new part has no pin “9”."],
+    impossible: false,
+  });
+  // Nobody should map pins for nothing.
+  expect(plan("Made:BARE", { 1: "9" }, { "U1.2": "/B" })).toEqual({
+    errors: [expect.stringMatching(/^Made:BARE has no pins/)],
+    impossible: true,
+  });
+  const supplied = { "U2.1": "/A", "U2.2": "GND" };
+  expect(plan("Amplifier_Operational:LM358", {}, supplied, "U2")).toEqual({
+    errors: [
+      "Amplifier_Operational:LM358 has pins 4 (V-), 8 (V+) in unit 3, which U2 does not place.",
+      expect.stringMatching(/^Keep U2’s symbol .* or delete U2 /),
+    ],
+    impossible: true,
+  });
+  // It may be left open on purpose.
+  expect(plan("Amplifier_Operational:LM358", { 1: "3", 2: null }, supplied, "U2").errors).toEqual([]);
 });
 
 test("a symbol of the same shape changes nothing around it", () => {

@@ -709,6 +709,8 @@ export interface SwapView {
     notes: readonly string[];
   } | null;
   errors: readonly string[];
+  /** No pin map mends an error. */
+  impossible?: true;
   /** Those of the errors that are about the pin map. */
   pinErrors?: readonly string[];
   /** An error is about an old pin whose connection no new pin takes. */

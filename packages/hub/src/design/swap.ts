@@ -156,18 +156,17 @@ async function swap(
   const pads =
     id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text, lacking);
   const view = swapView(plan, { from, to: id }, pads);
+  const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
+  if (held.length > 0 && !apply) view.warnings = [...view.warnings, heldWhileSwapping(held)];
   if (view.errors.length > 0) return refuse(view.errors.join(" "), view);
   const since = changedSince(view, request.was);
   if (since.length > 0)
     return refuse(`${view.ref} has changed meanwhile: ${since.join(", ")}. Nothing was replaced.`, view);
   if ("refused" in swapped) return refuseAs(swapped.refused, view);
-  if (board?.fault) return refuseAs(`${pcb} could not be read (${board.fault}), so the board cannot follow.`, view);
 
-  const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
   const asked = request.footprint ? "footprint" : request.symbol ? "symbol" : null;
   const boardJob: BoardJob = { copy, plan, footprint: { id, text, lacking, asked }, before };
   if (apply && held.length > 0) return refuse(closeFirst(held), view);
-  if (held.length > 0) view.warnings = [...view.warnings, heldWhileSwapping(held)];
   if (!judged) return preview(boardJob, view, board !== null);
   return carryOut(input, boardJob, { view, swapped, board, scratch, files });
 }

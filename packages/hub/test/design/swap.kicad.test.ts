@@ -100,6 +100,27 @@ it("says why it does not replace a part that is kept off the board", async () =>
   expect(await swap({ ref: "R3", value: "1k" }, false)).toMatchObject({ ok: false, error });
 });
 
+it("asks for no pin map while a file can't take the change, and tells beside the questions what KiCad has open", async () => {
+  const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
+  const plan = async () => {
+    const request = { ref: "P1", symbol: "Device:R", pins: { 1: "9" } };
+    return (await swap(request, false, { openInKicad: [design.sch!] })).swap!;
+  };
+  const asked = await plan();
+  expect(asked.pinErrors).toContain("The new part has no pin “9”.");
+  expect(asked.warnings.at(-1)).toContain(`KiCad has ${design.sch} open`);
+  for (const file of [design.pcb!, design.sch!]) {
+    const text = read(file);
+    writeFileSync(join(root, file), text.replace(/\(version \d+\)/, "(version 20211014)"));
+    const { impossible, errors, pinErrors } = await plan();
+    expect({ impossible, errors, pinErrors }).toEqual({
+      impossible: true,
+      errors: [expect.stringContaining(`${file} is in an older KiCad format`)],
+    });
+    writeFileSync(join(root, file), text);
+  }
+});
+
 it("tells which net has lost its class with its name", async () => {
   const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
   const project = JSON.parse(read(design.pro));

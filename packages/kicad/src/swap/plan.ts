@@ -14,11 +14,13 @@ import {
   symbolsNumbers,
   tellsPart,
 } from "@gavrovesk/protocol/partvalue";
+import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { format, type KicadExpr, L, str, toForm } from "../format.js";
+import { refuseFormat } from "../ops/call.js";
 import { allUnitPins, embeddable, type LibrarySymbolText } from "../ops.js";
 import {
   angleAt,
@@ -39,10 +41,19 @@ import {
   unitAndStyle,
   unitItems,
 } from "../schematic.js";
-import { hiddenField, sheetSyntax, writeField } from "../sheetitems.js";
+import { formFor, hiddenField, sheetSyntax, writeField } from "../sheetitems.js";
 import { numberOf } from "../util.js";
 import { type ValueText, valueTexts } from "../valuetexts.js";
-import { byNumber, clash, type LibraryPin, type PinPlan, type PinSide, pinName, planPins } from "./pinplan.js";
+import {
+  byNumber,
+  clash,
+  type LibraryPin,
+  type PinPlan,
+  type PinSide,
+  pinName,
+  planPins,
+  uniqueByNumber,
+} from "./pinplan.js";
 
 export interface SwapRequest {
   ref: string;
@@ -98,7 +109,9 @@ export interface SwapPlan {
   stillShown: { name: string; text: string }[];
   /** Any of them refuses the swap. */
   errors: string[];
-  /** Those of them that are about the pin map. */
+  /** No pin map mends an error. Then there is none about the map, which nobody should fill in for nothing. */
+  impossible: boolean;
+  /** The errors that are about the pin map. */
   pinErrors: string[];
   /** Some of them are about an old pin whose connection no new pin takes. */
   unmapped: boolean;
@@ -216,7 +229,8 @@ export function planSwap(project: SchematicProject, asked: SwapRequest, context:
     const name = embeddedName(first.symbol);
     throw new EditError(`${name} is placed but not embedded in lib_symbols of ${first.file}. ${UNDRAWN_REMEDY}`);
   }
-  const newLib = lib === from ? oldLib : newSymbol(project, context, lib).list;
+  const symbol = lib === from ? null : newSymbol(project, context, lib);
+  const newLib = symbol?.list ?? oldLib;
 
   const refs = [...new Set(units.flatMap((unit) => unit.refs.map((own) => own || ref)))].sort(byNumber);
   const netOf = (use: string, pin: string) => netOfPin(context.pinNets, use, pin);
@@ -235,6 +249,16 @@ export function planSwap(project: SchematicProject, asked: SwapRequest, context:
   const count = unitCount(newLib);
   const lacking = units.filter(({ unit }) => unit > count);
   errors.push(...lacking.map(({ unit }) => `${ref} uses unit ${unit}; ${lib} has ${count}.`));
+  if (lacking.length > 0)
+    errors.push(`Place ${lib} as a new part, under a reference of its own, and delete ${ref} then.`);
+  const placed = new Set(units.map(({ unit }) => unit));
+  const unplaced = lib === from ? [] : unplacedPins(oldPins, newPins, pins, placed);
+  if (unplaced.length > 0) {
+    const inUnits = [...new Set(unplaced.map(({ unit }) => unit))].sort((a, b) => a - b);
+    const where = `${inUnits.length > 1 ? "units" : "unit"} ${allOf(inUnits)}`;
+    const which = `${unplaced.length > 1 ? "pins" : "pin"} ${firstFew(unplaced.map(pinLabel), 6, ", ")}`;
+    errors.push(`${lib} has ${which} in ${where}, which ${ref} does not place.`, otherWay(ref));
+  }
   const pinErrors = [
     ...pins.errors,
     ...unitErrors(pins, { lib: oldLib, pins: oldPins }, { lib: newLib, pins: newPins }),
@@ -256,19 +280,14 @@ export function planSwap(project: SchematicProject, asked: SwapRequest, context:
       unmapped = true;
     }
   }
-  // Old symbols have their supply pins in every unit, newer ones in a unit of their own, which is not on the sheet yet.
   const apart: string[] = [];
   for (const { from: old, to } of pins.carry) {
     const unit = newPins.find((pin) => pin.number === to)?.unit;
     const net = netOf(ref, old);
-    if (!unit || !isConnected(net) || units.some((placed) => placed.unit === unit)) continue;
+    if (!unit || !isConnected(net) || placed.has(unit)) continue;
     apart.push(`Pin ${old} is on ${net}; ${lib} has pin ${to} in unit ${unit}, which ${ref} does not place.`);
   }
-  if (apart.length > 0)
-    pinErrors.push(
-      ...apart,
-      `Keep ${ref}’s symbol and change only its footprint and value, or delete ${ref} and place the new part with all its units.`,
-    );
+  if (apart.length > 0) pinErrors.push(...apart, otherWay(ref));
 
   const others = alikeUnits(project, request);
   if (others.length && lib !== from) errors.push("Several parts at once keep their symbols; replace these one by one.");
@@ -281,10 +300,6 @@ export function planSwap(project: SchematicProject, asked: SwapRequest, context:
   const warnings = stillShown.map(
     ({ name, from, refs }) => `The sheet still shows ${from} beside ${refs.join(", ")}: set ${name}, too.`,
   );
-  if (lacking.length > 0)
-    warnings.push(
-      `No swap does that: place ${lib} as a new part, under a reference of its own, and delete ${ref} then.`,
-    );
   if (refs.length > 1) {
     const others = refs.filter((use) => use !== ref);
     const change = others.length > 1 ? "change" : "changes";
@@ -305,22 +320,79 @@ export function planSwap(project: SchematicProject, asked: SwapRequest, context:
     warnings.push(...broughtNumbers(ref, own, offered, fields));
   }
 
-  return {
+  const sheets = [...new Set([...units, ...others].map((unit) => unit.file))];
+  errors.push(...sheets.flatMap((file) => whyNotWritten(project.sheet(file), lib, symbol)));
+  const plan: SwapPlan = {
     ref,
     from,
     to: lib,
     refs: [...new Set([...refs, ...others.flatMap((unit) => unit.refs.filter(Boolean))])].sort(byNumber),
-    sheets: [...new Set([...units, ...others].map((unit) => unit.file))],
+    sheets,
     oldPins,
     newPins,
     pins,
     fields,
     stillShown: stillShown.map(({ name, from }) => ({ name, text: from })),
-    errors: [...errors, ...pinErrors],
+    errors: pinErrors,
+    impossible: false,
     pinErrors,
     unmapped,
     warnings,
   };
+  return refusedFor(plan, errors);
+}
+
+/** The plan with errors that no pin map mends. */
+export function refusedFor(plan: SwapPlan, errors: readonly string[]): SwapPlan {
+  if (errors.length === 0) return plan;
+  const known = plan.impossible ? plan.errors : [];
+  return { ...plan, errors: [...known, ...errors], impossible: true, pinErrors: [], unmapped: false };
+}
+
+const otherWay = (ref: string): string =>
+  `Keep ${ref}’s symbol and change only its footprint and value, or delete ${ref} and place the new part with all its units.`;
+
+/**
+ * The new pins that the old connections need and that are in units which the sheets lack: old symbols have their supply
+ * pins in every unit, newer ones in a unit of their own. None while another pin map may do without them.
+ */
+function unplacedPins(
+  oldPins: readonly LibraryPin[],
+  newPins: LibraryPin[],
+  { carry, dropped }: PinPlan,
+  placed: ReadonlySet<number>,
+): LibraryPin[] {
+  const here = newPins.filter(({ unit }) => unit === 0 || placed.has(unit));
+  const numbers = new Set(here.map(({ number }) => number));
+  const unplaced = uniqueByNumber(newPins).filter(({ number }) => !numbers.has(number));
+  const supplies = unplaced.filter(isSupply);
+  const netsOf = (pins: readonly LibraryPin[]) => new Set(pins.map(({ net }) => net).filter(isConnected)).size;
+
+  const unwanted = new Set(dropped.filter(({ given }) => given).map(({ pin }) => pin.number));
+  const wanted = oldPins.filter(({ number }) => !unwanted.has(number));
+  if (netsOf(wanted) > numbers.size) return unplaced;
+  // A supply can't go to a signal's pin, unless somebody says so.
+  const given = new Set(carry.filter(({ by }) => by === "given").map(({ from }) => from));
+  const matched = new Set(
+    carry.filter(({ to }) => supplies.some(({ number }) => number === to)).map(({ from }) => from),
+  );
+  const supplied = wanted.filter((pin) => !given.has(pin.number) && (isSupply(pin) || matched.has(pin.number)));
+  const takers = here.filter((pin) => isSupply(pin) || pin.type === "passive" || pin.type === "unspecified");
+  return netsOf(supplied) > new Set(takers.map(({ number }) => number)).size ? supplies : [];
+}
+
+const isSupply = ({ type }: LibraryPin): boolean => type === "power_in";
+
+/** Why a sheet can't take the change, whatever the pin map; `symbol` is the new one, if it is another. */
+function whyNotWritten(sheet: SheetFile, lib: string, symbol: NewSymbol | null): string[] {
+  try {
+    refuseFormat(sheet);
+    if (symbol && !sheet.libSymbol(lib)) formFor(sheet, symbol.form);
+    return [];
+  } catch (error) {
+    if (!(error instanceof EditError)) throw error;
+    return [error.message];
+  }
 }
 
 interface LibrarySymbol {

@@ -9,7 +9,6 @@ import { checkSheet, type EditExpectation, editSheet, type PlaceOp, type SheetEd
 import { SchematicProject, SheetFile } from "../schematic.js";
 import { fieldBoxes } from "../sheettexts.js";
 import { randomUuid } from "../util.js";
-import { refuseNewer, refuseOlder } from "../versions.js";
 import { symbolOf } from "./connections.js";
 import { carriedPads } from "./pinplan.js";
 import {
@@ -46,8 +45,6 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
 
   for (const file of plan.sheets) {
     const before = project.sheet(file);
-    refuseOlder("schematic", file, before.version);
-    refuseNewer("schematic", file, before.version);
     // Two of the parts may be one symbol, on a sheet used twice.
     const uuids = [...new Set(units.filter((unit) => unit.file === file).map((unit) => unit.uuid))];
     let sheet: SheetFile;

@@ -3,7 +3,7 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { footprintNames, shortSwapMessage, tellsHeld, tellsKept } from "@gavrovesk/protocol/swap";
-import { joined, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { runsOf } from "@gavrovesk/viewer/text/markup";
@@ -221,6 +221,9 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
         throw error;
       }
     });
+  const obstacle = busy
+    ? "The plan is still being made"
+    : planError || firstFew(plan?.errors ?? [], 1, " ") || undefined;
   const ready = !busy && plan !== null && plan.errors.length === 0 && planError === null;
   // Enter that comes before the plan does not write what nobody has seen: it leads to the
   // button once that can be pressed.
@@ -247,9 +250,10 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
       onChange={(value) => setChanges({ ...typed.value, fields: new Map(changes.fields).set(name, value) })}
     />
   );
-  // What the pin map below can't mend comes first.
-  const { errors = [], pinErrors = [] } = plan ?? {};
+  // What the pin map below can't mend comes before it, and what nothing here can mend before all else.
+  const { errors = [], pinErrors = [], impossible = false } = plan ?? {};
   const unmendable = errors.filter((text) => !pinErrors.includes(text));
+  const reasons = <Lines tone="error" lines={unmendable.map((text) => ({ text }))} />;
   const footprints = plan && footprintNames(plan.footprint.from ?? "", plan.footprint.to ?? "");
   const footprint = footprints && [...new Set(footprints)].join(" → ");
   // A symbol from elsewhere may have a dozen fields about its part, which go with it.
@@ -270,6 +274,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
         {pick.label}
       </p>
       <ChatsAtWork projectId={projectId} />
+      {impossible && reasons}
       <dl className="props">
         <FieldRow
           name="Value"
@@ -304,8 +309,8 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
         )}
         <Fact name="Removed">{removed.map(({ name }) => name).join(", ")}</Fact>
       </dl>
-      <Lines tone="error" lines={unmendable.map((text) => ({ text }))} />
-      {plan && (
+      {!impossible && reasons}
+      {plan && (!impossible || changes.pins.size > 0) && (
         <PinPlan
           plan={plan}
           changed={changes.pins}
@@ -321,7 +326,14 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
       <Lines tone="error" lines={[planError ?? [], applying.error ?? [], pinErrors].flat().map((text) => ({ text }))} />
       <Lines tone="warn" lines={[plan?.board?.notes ?? [], plan?.warnings ?? []].flat().map(shortened)} />
       <div className="wrap">
-        <button type="button" ref={replace} className="button primary sm" disabled={!ready} onClick={apply}>
+        <button
+          type="button"
+          ref={replace}
+          className="button primary sm"
+          title={obstacle}
+          disabled={!ready}
+          onClick={apply}
+        >
           {applying.busy !== null && <Spinner />} Replace
         </button>
         <button type="button" className="button sm" onClick={() => leave(onBack)}>

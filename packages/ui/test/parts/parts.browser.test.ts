@@ -18,9 +18,9 @@ async function agentTurn({ ask, projectId, harness }: Workbench, mode: "plan" | 
   await ask("turn.send", { threadId, text: "Go on." });
 }
 
-/** A copy of the small demo whose own table names one of KiCad's libraries: a test's hub indexes no others. */
-function demoWith(library: string): string {
-  const root = copyOf("ecc83");
+/** A copy of a demo whose own table names one of KiCad's libraries: a test's hub indexes no others. */
+function demoWith(library: string, demo = "ecc83"): string {
+  const root = copyOf(demo);
   const row = `(lib (name "${library}")(type "KiCad")(uri "${SYMBOLS}/${library}.kicad_sym")(options "")(descr ""))`;
   const table = join(root, "sym-lib-table");
   writeFileSync(table, readFileSync(table, "utf8").replace(/\)\s*$/, `${row})`));
@@ -163,6 +163,19 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await refusal.click();
   await button(page.locator(".toast"), "Restore").click();
   await expect.poll(design).toEqual(before.design);
+});
+
+test("what no pin map mends is told without asking for one, and by the greyed button", async () => {
+  const { page } = await openWorkbench({ root: demoWith("74xx", "pic_programmer"), stage: "parts" });
+  await button(page, "U2").click();
+  await button(page, "Replace…").click();
+  await field(page, "Search").fill("74LS125");
+  await page.getByRole("button", { name: /^74xx:74LS125 / }).click();
+  const reason = /^74xx:74LS125 has pins 7 \(GND\), 14 \(VCC\) in unit 5, which U2 does not place\./;
+  await drawer(page).getByText(reason).waitFor();
+  await look(page, "parts-replace-impossible");
+  expect(await page.locator(".swap-pins").count()).toBe(0);
+  expect(await button(page, "Replace").getAttribute("title")).toMatch(reason);
 });
 
 test("parts alike take a part number in one step, with one Undo", async () => {

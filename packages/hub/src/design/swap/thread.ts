@@ -9,7 +9,16 @@ import { reachOf } from "@gavrovesk/kicad/excerpt";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject, type SheetFile } from "@gavrovesk/kicad/schematic";
-import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
+import {
+  carriedPads,
+  checkCarry,
+  placedUnits,
+  planSwap,
+  refusedFor,
+  type SwapPlan,
+  swapSymbol,
+} from "@gavrovesk/kicad/swap";
+import { refuseNewer, refuseOlder } from "@gavrovesk/kicad/versions";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { type Netlist, type NetlistPart, type UndrawnPart, undrawnText } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -107,13 +116,14 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   const asked = { ref, lib, ...changes };
   const planned = attempt(() => planSwap(project, asked, context));
   if ("refused" in planned) return planned;
-  const { done: plan } = planned;
+  const { pcb } = copy.design;
+  const board = pcb === null ? null : await lookAtBoard(join(copy.folder, pcb), planned.done.refs);
+  const plan = refusedFor(planned.done, board ? boardFaults(pcb!, board) : []);
   // The plan may tell already that a number is another value's.
   if (plan.fields.length > 0 && !plan.warnings.some((line) => line.includes(", the number of the "))) {
     const parts = swappedParts(netlist, plan);
     plan.warnings.push(...sharedNumbers(parts.find((each) => each.ref === ref)!, parts).map((line) => `${line}.`));
   }
-  const board = copy.design.pcb === null ? null : await lookAtBoard(join(copy.folder, copy.design.pcb), plan.refs);
   const answer = { plan, footprint: part.footprint, board };
   if (plan.errors.length > 0) return { ...answer, swap: { refused: plan.errors.join(" ") } };
   const swapped = attempt(() => swapSymbol(project, asked, context));
@@ -121,6 +131,16 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   const { files, summary, expect, covered } = swapped.done;
   plan.warnings.push(...covered);
   return { ...answer, swap: { sheets: await putSheets(to, files, hashes), summary, expect } };
+}
+
+/** Why the board cannot follow, whatever the pin map. */
+function boardFaults(pcb: string, { fault, version }: BoardLook): string[] {
+  if (fault !== null) return [`${pcb} could not be read (${fault}), so the board cannot follow.`];
+  const format = attempt(() => {
+    refuseOlder("board", pcb, version);
+    refuseNewer("board", pcb, version);
+  });
+  return "refused" in format ? [format.refused] : [];
 }
 
 function attempt<T>(work: () => T): { done: T } | { refused: string } {
@@ -151,6 +171,8 @@ function libIdAmong(project: SchematicProject, ref: string, among: (sheet: Sheet
 
 export interface BoardLook {
   hash: string;
+  /** Its format's. */
+  version: number;
   /** The major version of its KiCad. */
   major: number;
   /** Why the board can't be read. */
@@ -165,12 +187,13 @@ export interface BoardLook {
 export async function lookAtBoard(file: string, refs: readonly string[]): Promise<BoardLook | null> {
   const found = await readHashed(file).catch(nullIfMissing).catch(messageOf);
   if (!found) return null;
-  if (typeof found === "string") return { hash: "", major: 0, fault: found, size: 0, places: [] };
+  if (typeof found === "string") return { hash: "", version: 0, major: 0, fault: found, size: 0, places: [] };
   const { hash, text } = found;
   try {
     const board = new BoardFile(file, text);
     return {
       hash,
+      version: board.version,
       major: boardMajor(board),
       fault: null,
       size: text.length,
@@ -180,7 +203,7 @@ export async function lookAtBoard(file: string, refs: readonly string[]): Promis
       }),
     };
   } catch (error) {
-    return { hash, major: 0, fault: (error as Error).message, size: text.length, places: [] };
+    return { hash, version: 0, major: 0, fault: (error as Error).message, size: text.length, places: [] };
   }
 }
 

@@ -13,11 +13,9 @@ export interface Problems {
   warnings: readonly string[];
 }
 
-export function swapView(
-  { ref, from, to, refs, oldPins, newPins, pins, fields, stillShown, errors, pinErrors, unmapped, warnings }: SwapPlan,
-  footprint: SwapView["footprint"],
-  more: Problems,
-): SwapView {
+export function swapView(plan: SwapPlan, footprint: SwapView["footprint"], more: Problems): SwapView {
+  const { ref, from, to, refs, oldPins, newPins, pins, fields, stillShown } = plan;
+  const { errors, impossible, pinErrors, unmapped, warnings } = plan;
   const news = uniqueByNumber(newPins);
   const named = new Map(news.map((pin) => [pin.number, blank(pin) ? "" : pin.name]));
   const names = (numbers: readonly string[]) =>
@@ -58,9 +56,11 @@ export function swapView(
     footprint,
     board: null,
     errors: [...errors, ...more.errors],
+    ...(impossible && { impossible }),
     ...(pinErrors.length > 0 && { pinErrors }),
     ...(unmapped && { unmapped }),
-    warnings: [...warnings, ...more.warnings],
+    // They are about a part that won't be there.
+    warnings: impossible ? [] : [...warnings, ...more.warnings],
   };
 }
 

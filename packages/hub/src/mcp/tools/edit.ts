@@ -151,10 +151,13 @@ export const partSwap = tool(
 
 /** What a replacement does, or would do. */
 export function describeSwap(swap: SwapView): string {
-  const { ref, refs, from, to, pins, footprint, fields, board, erc = [], errors, unmapped, warnings } = swap;
+  const { ref, refs, from, to, pins, footprint, fields, board, erc = [], warnings } = swap;
+  const { errors, impossible, unmapped } = swap;
   const each = (what: string, found: readonly string[] = []) => found.map((line) => `${what}: ${line}`);
+  const head = `${ref}: ${from} → ${to}${refs.length > 1 ? ` (shared sheet: ${refs.join(", ")})` : ""}`;
+  if (impossible) return lines([head, ...each("Error", errors), ...each("Warning", warnings)]);
   return lines([
-    `${ref}: ${from} → ${to}${refs.length > 1 ? ` (shared sheet: ${refs.join(", ")})` : ""}`,
+    head,
     // A short must not be read after all that went well.
     ...each("Warning", warnings),
     table(
