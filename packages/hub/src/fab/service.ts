@@ -270,7 +270,8 @@ export class FabOutputs {
     tell: (stage: string) => void = () => {},
   ): Promise<OrderFilesResult> {
     const asked = checked(requestSchema, request);
-    const { profile } = await this.profile(projectId);
+    const { root, basis } = await this.#read(projectId);
+    const { profile } = await currentProfile(root, basis);
     return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none", tell);
   }
 
