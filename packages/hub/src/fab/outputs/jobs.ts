@@ -67,10 +67,10 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   allParts: BoardPart[];
   /** The net of each open connection, whether there is an outline, and what is placed off it; not of a panel. */
   open: string[];
-  /** Some of these nets have zones, whose fills in the board may be old, or none. */
-  isPoured: boolean;
   /** The area of each net's zones on each layer, as they were last filled. */
   planes: Map<string, number>;
+  /** There are such, or open nets with zones: their fills in the board may be old, or none. */
+  judgedFilled: boolean;
   outlined: boolean;
   /** Where the outline is not closed. */
   looseEnds: Point[];
@@ -123,6 +123,7 @@ export async function readOrder(
   const rules = [...given, ...(table?.rules ?? [])];
   const { chords, box: outline } = target === "board" ? boardOutline(board) : { chords: [], box: null };
   const open = openNets(board);
+  const planes = new Map(planeAreas(board));
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
     ...rest,
@@ -133,8 +134,8 @@ export async function readOrder(
     refs: footprints.map(({ reference }) => reference),
     allParts: boardParts(footprints).filter(({ ref }) => !leaveOff.includes(ref)),
     open: open.map(netOf(panel)),
-    isPoured: open.some((net) => poursOf(board, net).length > 0),
-    planes: new Map(planeAreas(board)),
+    planes,
+    judgedFilled: planes.size > 0 || open.some((net) => poursOf(board, net).length > 0),
     outlined: target === "panel" || outline !== null,
     looseEnds: looseEnds(chords),
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),

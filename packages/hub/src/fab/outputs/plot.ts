@@ -8,7 +8,8 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { keepingEdge } from "../../design/edgekept.js";
 import { fillZones } from "../../design/refill.js";
 import { isWholeExport } from "../../files/whole.js";
-import { readFile } from "../../files.js";
+import { copyFile, readFile } from "../../files.js";
+import { copyBeside } from "../../kicad/pcbnew.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { cliFailure, kicadEnv } from "../../kicad/settings.js";
 import { MB, type RunResult, run } from "../../run.js";
@@ -40,8 +41,20 @@ export interface PlotJob {
   tell(stage: string): void;
 }
 
-/** Answers the names of the plotted files, in order. */
-export async function plot(job: PlotJob): Promise<{ names: string[]; findings: FabFinding[] }> {
+export interface FilledBoard {
+  file: string;
+  /** Why its zones are as they were last filled, if they are. */
+  fault: string | null;
+}
+
+/** Reads the board with its zones filled as they are plotted: `filled` waits until they are. */
+type ReadFills<Fills> = (filled: () => Promise<FilledBoard>) => Promise<Fills>;
+
+/** Answers the names of the plotted files, in order. KiCad plots while the fills are read, and may be done before. */
+export async function plot<Fills>(
+  job: PlotJob,
+  readFills: ReadFills<Fills>,
+): Promise<{ names: string[]; findings: FabFinding[]; fills: Promise<Fills> }> {
   const { kicad, fab, out, tell } = job;
   await mkdir(out);
   const refills = majorOf(kicad) < 10 && job.hasZones;
@@ -49,23 +62,28 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   const findings = refills ? await refill(job) : [];
   tell("Gerbers and drill files");
   // Each loads the board first, which is most of the work for the drill files.
+  const drilled = exported(job, [
+    "drill",
+    ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],
+    ...["--excellon-zeros-format", "decimal", "--excellon-oval-format", "alternate"],
+    ...(fab.outputs.drill.separate ? ["--excellon-separate-th"] : []),
+  ]);
   const fillsToo = majorOf(kicad) >= 10;
-  const ofLayers = () =>
-    exported(job, [
+  const ofLayers = async () => {
+    const filled = fillsToo ? await toFill(job, drilled) : async () => ({ file: job.board, fault: null });
+    const fills = readFills(filled);
+    const layers = await exported(job, [
       "gerbers",
       ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
       ...["--no-netlist", "--subtract-soldermask", "--precision", "6"],
       ...(fillsToo ? ["--check-zones"] : []),
       ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
     ]);
-  const [gerbers, drill] = await Promise.all([
+    return { layers, fills };
+  };
+  const [{ layers: gerbers, fills }, drill] = await Promise.all([
     fillsToo ? keepingEdge(job.board, ofLayers) : ofLayers(),
-    exported(job, [
-      "drill",
-      ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],
-      ...["--excellon-zeros-format", "decimal", "--excellon-oval-format", "alternate"],
-      ...(fab.outputs.drill.separate ? ["--excellon-separate-th"] : []),
-    ]),
+    drilled,
   ]);
   findings.push(...otherFonts(gerbers.stderr, job.fonts));
   const names = (await readdir(out)).filter((name) => GERBER_FILE.test(name)).sort();
@@ -75,7 +93,27 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   await requireWhole(job, "Drill export", drill, names.filter(isDrill), /./);
   const jobs = plots.filter((name) => /\.gbrjob$/i.test(name));
   await Promise.all(jobs.map((name) => asSetUp(join(out, name), job.hasStackup)));
-  return { names, findings };
+  return { names, findings, fills };
+}
+
+/**
+ * KiCad 10 fills the zones for the plots in its memory alone. For their reading it fills those of a copy, by the same
+ * rules, once the drill files are made: on a large board each KiCad takes gigabytes.
+ */
+async function toFill(
+  { kicad, board, hasZones, out, configHome, signal }: PlotJob,
+  drilled: Promise<unknown>,
+): Promise<() => Promise<FilledBoard>> {
+  if (!hasZones) return async () => ({ file: board, fault: null });
+  const [folder, pcb] = [join(dirname(out), "filled"), basename(board)];
+  const file = join(folder, pcb);
+  await mkdir(folder);
+  await Promise.all([copyFile(board, file), copyBeside(board, folder)]);
+  return async () => {
+    await drilled;
+    const job = { folder, pcb, major: majorOf(kicad), kicad, pcbnew: null, configHome };
+    return { file, fault: await fillZones(job, signal) };
+  };
 }
 
 /**

@@ -8,7 +8,6 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { buildErrorsRefusal, otherOrderRefusal } from "@gavrovesk/protocol/panel";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { keptGap } from "../../design/edgekept.js";
-import { fillZones } from "../../design/refill.js";
 import { trashOf } from "../../design/write/trash.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { copyFile, hashFile, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
@@ -39,10 +38,10 @@ import {
   withoutTeardrops,
 } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
-import type { OrderAsked, readFilled, readOrder, ToPlot, zipFiles } from "./jobs.js";
+import type { OrderAsked, OrderReading, readFilled, readOrder, ToPlot, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, othersIn, savedBoard, savedPanel } from "./places.js";
-import { plot } from "./plot.js";
+import { type FilledBoard, plot } from "./plot.js";
 import { chosenIn, elsewhereAfter, filesOf, keepWritten, readWritten, writtenFiles } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
@@ -268,6 +267,13 @@ async function make(
   const cache = join(host.dataDir, "cache");
   await mkdir(cache, { recursive: true });
   const scratch = await mkdtemp(join(cache, "fab-run-"));
+  const stop = new AbortController();
+  const underway: Promise<unknown>[] = [];
+  /** What works in the scratch folder while others do, and may fail before it is waited for. */
+  const goesOn = <T>(work: Promise<T>): Promise<T> => {
+    underway.push(work.catch(() => {}));
+    return work;
+  };
   try {
     const board = join(scratch, "board", basename(source));
     await mkdir(join(scratch, "board"));
@@ -283,27 +289,30 @@ async function make(
     const unsaved = await host.exclusive(projectId, copy, "the reading of the board for its order files");
     const out = join(scratch, "gerber");
     const configHome = join(host.dataDir, "kicad-config");
-    const stop = new AbortController();
+    const readFills = async (filled: () => Promise<FilledBoard>) => {
+      const { judgedFilled, panel } = await reading;
+      if (!judgedFilled) return null;
+      const { file, fault } = await filled();
+      return { fault, ...(await fabThread.call(JOBS, named<typeof readFilled>("readFilled"), [file, panel])) };
+    };
     const plotted = async ({ major, ...toPlot }: ToPlot) => {
       const kicad = await plotterFor(major, host);
       if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
       const job = { ...toPlot, kicad, fab: asked.fab, board, out, configHome, signal: stop.signal, tell };
-      return { kicad, ...(await plot(job)) };
+      return { kicad, ...(await plot(job, (filled) => goesOn(readFills(filled)))) };
     };
     // KiCad plots while all else is read of the board, which takes seconds on a large one.
     let plots: ReturnType<typeof plotted> | undefined;
     const begin = tellHub((toPlot: ToPlot) => {
-      plots = plotted(toPlot);
-      // It is told once the board is read.
-      plots.catch(() => {});
+      plots = goesOn(plotted(toPlot));
     });
-    const reading = fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked, begin]);
-    const order = await reading.catch(async (error) => {
-      stop.abort();
-      await plots?.catch(() => {});
-      throw error;
-    });
-    const { kicad, names, findings } = await plots!;
+    const reading: Promise<OrderReading> = fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [
+      board,
+      asked,
+      begin,
+    ]);
+    const order = await reading;
+    const { kicad, names, findings, fills } = await plots!;
     if (majorOf(kicad) < 10 && order.withoutTeardrops.length > 0)
       findings.push(withoutTeardrops(order.withoutTeardrops, asked.target));
     if (beforeEdits) {
@@ -321,14 +330,11 @@ async function make(
       findings.push(...[...before, editedPanel(checked), ...errors].map(ofOutputs));
       if (order.renumbered.length > 0) findings.push(otherNumbers(order.renumbered));
     }
-    if (order.isPoured || order.planes.size > 0) {
-      tell("what the filled zones connect");
-      // The plots have every zone filled anew: by KiCad 9 in this copy, by KiCad 10 in its memory.
-      const [folder, pcb, major] = [dirname(board), basename(board), majorOf(kicad)];
-      const fault = major < 10 ? null : await fillZones({ folder, pcb, major, kicad, pcbnew: null, configHome });
-      if (fault !== null) findings.push(readUnfilled(fault));
-      const filled = await fabThread.call(JOBS, named<typeof readFilled>("readFilled"), [board, order.panel]);
-      findings.push(...filledAnew(order.planes, filled.planes, await keptGap(board)));
+    if (order.judgedFilled) tell("what the filled zones connect");
+    const filled = await fills;
+    if (filled) {
+      if (filled.fault !== null) findings.push(readUnfilled(filled.fault));
+      findings.push(...(await filledAnew(order.planes, filled.planes, () => keptGap(board))));
       order.open = filled.open;
     }
     const [zip, bom, cpl] = orderFileNames(source);
@@ -343,6 +349,8 @@ async function make(
       plotted: await Promise.all(names.map((name) => read(`gerber/${name}`))),
     };
   } finally {
+    stop.abort();
+    await Promise.all(underway);
     await rm(scratch, scratchRm());
   }
 }
