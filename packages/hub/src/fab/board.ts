@@ -111,9 +111,22 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
 }
 
 /**
- * Why the board itself keeps a part out of the BOM and the placement file. All others go into them by their numbers.
+ * R1, I2C1, SW_A3, Q1A; not #PWR01, REF**, LOGO or TA-101, which fabs may take for a range. Nor R1_3: R1 has that name
+ * in a panel's third copy.
  */
-export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
+export const isPartRef = (ref: string): boolean => /^[A-Za-z](?!.*\d_\d)\w*\d[A-Za-z]?$/.test(ref);
+
+export const MISNAMED: LeftOffReason = "a reference unlike a part’s";
+
+/**
+ * Why a board's BOM and placement file lack a part, whoever makes them. All others go into them by their numbers. What
+ * has neither a part's reference nor anything to place is "no part", such as a logo.
+ */
+export const leftOffFor = (footprint: FootprintInfo): LeftOffReason | undefined =>
+  keptOut(footprint) ??
+  (isPartRef(footprint.reference) ? undefined : assembled([footprint]).length > 0 ? MISNAMED : "no part");
+
+function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
   const { dnp, unmarked, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
   if (dnp) return !unmarked ? "DNP" : saysUnfitted(footprint.value) ? "DNP by its value" : "DNP by a field";
   if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
@@ -157,14 +170,14 @@ export interface BoardPart extends BoughtPart {
   value: string;
   /** Its library and name. */
   footprint: string;
-  /** Why the board itself keeps it out of the BOM and the placement file. */
+  /** Why the BOM and the placement file lack it, whatever number it has. */
   out: LeftOffReason | undefined;
 }
 
 export const boardParts = (footprints: readonly FootprintInfo[]): BoardPart[] =>
   footprints.flatMap((one) => {
     const { reference: ref, properties: fields, value, libId: footprint } = one;
-    return isKikitFeature(one) ? [] : { ref, fields, value, footprint, out: keptOut(one) };
+    return isKikitFeature(one) ? [] : { ref, fields, value, footprint, out: leftOffFor(one) };
   });
 
 /** Also those without a number, which they may get or have had. */

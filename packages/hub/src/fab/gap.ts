@@ -10,10 +10,10 @@ import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { partFlags, saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { giveWay } from "../giveway.js";
-import { isPartRef, numberRule, partNumber, unbuyable, valueFindings, withoutNumber } from "./assembly.js";
+import { numberRule, unbuyable, valueFindings, withoutNumber } from "./assembly.js";
 import type { BoardPart } from "./board.js";
 import type { GivenNumbers, NumberHolder } from "./numbers.js";
-import { type Fab, sourcingLabel } from "./registry.js";
+import { type Fab, partNumber, sourcingLabel } from "./registry.js";
 import { asInfo, fewOf, firstOf, veskFinding } from "./rules.js";
 
 const GAP_RULE = "F-footprints";
@@ -120,7 +120,7 @@ function behindSchematic(
     changed,
     onlyOnBoard(parts, placed, fab),
     note(
-      ({ ref, part, isPlaced, ordered }) => !part && isPlaced && ordered !== "" && isPartRef(ref) && parts.length > 0,
+      ({ part, isPlaced, ordered }) => !part && isPlaced && ordered !== "" && parts.length > 0,
       (refs) =>
         `On the board, not in the schematic: ${refs}. They would be bought and mounted: remove them from the board, or put them on the leave-off list.`,
       "Not in the schematic",

@@ -69,6 +69,10 @@ export const sourcingLabel = ({ sourcing }: Fab): string =>
 export const sourcingNumber = (fab: Fab): string =>
   fab.sourcing.by === "distributor" ? `${sourcingLabel(fab)} number` : sourcingLabel(fab);
 
+/** The same of one part, or an empty text. */
+export const partNumber = (fields: PartFields, { sourcing }: Pick<Fab, "sourcing">): string =>
+  sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
+
 /** What to do about parts that lack it. */
 export function numberAdvice(fab: Fab, lacking: readonly PartFields[]): string {
   const label = sourcingLabel(fab);

@@ -25,7 +25,7 @@ import { givenClasses } from "../layout/walk/project.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
-import { boughtSha, valueFindings, withoutNumber } from "./assembly.js";
+import { boughtSha, leftOffFindings, valueFindings, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
 import { besideSchematic, bySchematic, numberless, numbersBehind, type OrderedDesign, onlyOnBoard } from "./gap.js";
 import { orderNotes } from "./notes.js";
@@ -128,6 +128,18 @@ export class FabOutputs {
     const { leaveOff } = (await readFabSettings(root, fab)).outputs;
     const others = new Set([...tidyRefs(leaveOff), ...keptOut.map(({ ref }) => ref)]);
     return { numberFor: (ref) => (others.has(ref) ? null : sourcingLabel(fab)), isBought };
+  }
+
+  /** The parts that order files lack for another reason than their numbers; none of bare boards. */
+  async leftOff(projectId: string): Promise<ReadonlyMap<string, LeftOffReason>> {
+    const { root, reading, basis } = await this.#read(projectId);
+    const { profile } = await currentProfile(root, basis);
+    if (profile.assembly.type === "none") return new Map();
+    const { leaveOff } = (await readFabSettings(root)).outputs;
+    return new Map([
+      ...(reading?.allParts.flatMap(({ ref, out }) => (out ? [[ref, out] as const] : [])) ?? []),
+      ...tidyRefs(leaveOff).map((ref) => [ref, "on the leave-off list"] as const),
+    ]);
   }
 
   async settings(projectId: string): Promise<FabSettings> {
@@ -277,7 +289,7 @@ export class FabOutputs {
 
   /**
    * The part numbers that an order would have for other values than their parts', those that only the board has, and
-   * those that it would lack. Null for bare boards, which are ordered without any, and where the design can't be read.
+   * those that it would lack; and the parts that it would leave off whatever their numbers. Null for bare boards, which are ordered without any, and where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);
@@ -289,6 +301,7 @@ export class FabOutputs {
     return [
       ...numbersBehind(netlist.parts, placed, fab),
       ...numberFindings(fab, numberless(netlist.parts, placed, fab)),
+      ...leftOffFindings(placed, fab),
       ...onlyOnBoard(netlist.parts, placed, fab),
       ...(await valueFindings(netlist.parts, placed, given, fab)),
     ];
@@ -344,7 +357,8 @@ export class FabOutputs {
     const fab = fabOf(current.profile.fab);
     const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);
     const placed = reading?.allParts.filter(({ ref }) => !leaveOff.includes(ref)) ?? [];
-    const isLacking = current.profile.assembly.type !== "none" && withoutNumber(placed, fab).length > 0;
+    const isBare = current.profile.assembly.type === "none";
+    const isLacking = !isBare && withoutNumber(placed, fab).length > 0;
     const { parts: drawn } = (isLacking && (await this.#netlist(root, design))) || { parts: [] };
     return {
       ...current,
@@ -355,6 +369,7 @@ export class FabOutputs {
       findings: [
         ...numbersBehind(drawn, placed, fab),
         ...profileFindings(current.profile, basis.board, reading?.bottom, numberless(drawn, placed, fab)),
+        ...(isBare ? [] : leftOffFindings(placed, fab)),
       ],
       fab: { ...fabSummary(fab), call: fab.call },
       options: profileOptions(fab),

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
-import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
+import type { DesignMethods, SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import { isCommitId } from "../history.js";
 import { knownRuns } from "../hub/lastfound.js";
 import { nameThen } from "../hub/namethen.js";
@@ -54,7 +54,12 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
       const sourced = ({ ref, mpn, suppliers }: BomRow) =>
         isSourced(ref, (number) => (number === "MPN" ? mpn !== "" : Object.hasOwn(suppliers, number)));
       const rows = await bomRows(kicad, asSent(projectId), root, design.sch, commit);
-      return { rows: rows.map((row) => ({ ...row, sourced: sourced(row) })) };
+      const leftOff = await (await hub.fab()).leftOff(asSent(projectId));
+      const judged = (row: BomRow): SourcedBomRow => {
+        const why = leftOff.get(row.ref);
+        return { ...row, sourced: sourced(row), ...(why && { leftOff: why }) };
+      };
+      return { rows: rows.map(judged) };
     },
     "design.plot": async ({ projectId, kind }) => {
       const { root, design } = await hub.design(asSent(projectId));

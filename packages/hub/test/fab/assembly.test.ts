@@ -176,7 +176,7 @@ describe("the assembly files", () => {
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
       "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",
       expect.stringMatching(/^F-outputs: Assembled, though a field says “DNP” of each: J1 \(Lite\)\. /),
-      expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C-1\. /),
+      expect.stringMatching(/^F-outputs: Left off the BOM and the placement file: I2C-1\. /),
       expect.stringMatching(/^F-outputs: Not assembled, as they are excluded from the BOM, .*: Q7\. /),
     ]);
   });

@@ -14,6 +14,8 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, listsNamed, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { zones } from "@gavrovesk/kicad/zones";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import type { OrderFilesResult, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { afterEach, expect, test, vi } from "vitest";
@@ -152,6 +154,23 @@ test.each(
     ).toBeLessThan(0.0002);
   }
   if (name === COLDFIRE) expect(findings.map(({ text }) => text).join()).toContain("placement file: TA-101.");
+});
+
+test("the bill of materials has the parts that order files leave off, with why, and so do the notes before and after", async () => {
+  const made = await stage(demo(COLDFIRE));
+  await ask(made, "fab.set", { patch: { leaveOff: ["C101"] } });
+  const misnamed = "Left off, as fabs may misread the reference: TA-101";
+  expect(await todos(made, "board")).toContain(misnamed);
+  const { rows } = (await ask(made, "review.bom")) as DesignMethods["review.bom"]["result"];
+  const listed = rows.flatMap(({ ref, sourced, leftOff = sourced === false && "no MPN" }) =>
+    leftOff ? { ref, why: leftOff } : [],
+  );
+  const { leftOff } = await write(made);
+  expect(listed.sort((a, b) => naturalOrder(a.ref, b.ref))).toEqual(leftOff);
+  expect(leftOff).toContainEqual({ ref: "TA-101", why: "a reference unlike a part’s" });
+  expect((await todos(made, "board")).filter((short) => short === misnamed)).toHaveLength(1);
+  thicken(await boardOf(made));
+  expect(await todos(made, "board")).toEqual(expect.arrayContaining(["Order files stale", misnamed]));
 });
 
 test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or fills the disk changes nothing", async () => {

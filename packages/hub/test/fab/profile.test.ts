@@ -360,7 +360,12 @@ describe("the profile", () => {
   });
 
   it("says beforehand which parts the fab could not buy", () => {
-    const parts = ["R2", "R1", "LOGO"].map((ref) => ({ ref, fields: new Map([["MPN", "X"]]) }));
+    const part = { fields: new Map([["MPN", "X"]]), value: "", footprint: "", out: undefined };
+    const parts = [
+      { ...part, ref: "R2" },
+      { ...part, ref: "R1" },
+      { ...part, ref: "LOGO", out: "no part" as const },
+    ];
     const said = (type: FabProfile["assembly"]["type"], fab: Fab) =>
       profileFindings(
         { ...profile, fab: fab.id, assembly: { type, sides: "top" } },

@@ -2,6 +2,7 @@
 
 import type { ApplySource, FileChange, PcbStep } from "../events.js";
 import type { BomRow, CheckRun, CheckRuns, Netlist, PlotInfo } from "../kicad/reports.js";
+import type { LeftOffReason } from "../orderfiles.js";
 import type { ReloadOutcome } from "../recorded.js";
 import type { BoardImpedance } from "./impedance.js";
 import type { LayoutReading } from "./layout.js";
@@ -129,6 +130,6 @@ export type RestoreResult =
 
 /**
  * `sourced`: it has the number by which the profile's fab buys it; of what no fab buys, a manufacturer's will do. Null
- * where there is nothing to buy.
+ * where there is nothing to buy. `leftOff`: why order files lack it, whatever number it has.
  */
-export type SourcedBomRow = BomRow & { sourced: boolean | null };
+export type SourcedBomRow = BomRow & { sourced: boolean | null; leftOff?: LeftOffReason };

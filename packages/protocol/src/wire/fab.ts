@@ -16,7 +16,8 @@ export interface FabMethods {
   "fab.notes": { params: { projectId: string; target?: OrderTarget }; result: OrderNotesResult };
   "fab.outdated": { params: { projectId: string }; result: OutdatedOrder[] };
   /**
-   * The part numbers that are another value's, or missing; null where nothing is bought by them, or that isn't known.
+   * The part numbers that are another value's, or missing, and the parts that order files leave off all the same; null
+   * where no part is ordered, or that isn't known.
    */
   "fab.wrongNumbers": { params: { projectId: string }; result: FabFinding[] | null };
   "design.stackup": { params: { projectId: string }; result: DesignStackup };

@@ -220,6 +220,8 @@ test("a bill of materials is out of date for as long as the schematic is another
   await ask("fab.setProfile", { projectId, patch: { fab: "jlcpcb", assembly: { type: "standard" } } });
   await page.getByRole("button", { name: /^Review/ }).click();
   await lacking.waitFor();
+  await ask("fab.set", { projectId, patch: { leaveOff: ["R3"] } });
+  await page.getByText("1 part left off · Leave-off").waitFor();
 });
 
 test("what KiCad found while another view asked shows by itself", async () => {

@@ -5,8 +5,8 @@ import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { doubtsFitted } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import type { BoughtPart } from "../board.js";
-import { type Fab, numberAdvice, sourcingLabel } from "../registry.js";
+import { type BoardPart, type BoughtPart, isPartRef, MISNAMED } from "../board.js";
+import { type Fab, numberAdvice, partNumber, sourcingLabel } from "../registry.js";
 import { type RotationCorrection, unreadCorrection } from "../rotations.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 
@@ -28,22 +28,14 @@ export interface SortedParts {
   placed: readonly PlacedPart[];
   /** The same, by the BOM's lines. */
   lines: readonly (readonly PlacedPart[])[];
-  /** Those without the fab's number; and the references of fitted ones whose reference is none of a part. */
+  /** Those without the fab's number. */
   unnumbered: readonly BoughtPart[];
-  misnamed: readonly string[];
-  /** How many have no reference at all. */
-  nameless: number;
-  /** Of those with the fab's number that KiCad places, but keeps out of the BOM. */
-  unlisted: readonly string[];
 }
 
 /** Of what is wrong with the numbers that the fab buys by. */
 export const numberRule = (fab: Fab) => `F-${sourcingLabel(fab).toLowerCase()}`;
 
-export function assemblyFindings(
-  { placed, lines, unnumbered, misnamed, nameless, unlisted }: SortedParts,
-  fab: Fab,
-): FabFinding[] {
+export function assemblyFindings({ placed, lines, unnumbered }: SortedParts, fab: Fab): FabFinding[] {
   return [
     ...unbuyable(unnumbered, fab),
     ...doubled(placed),
@@ -52,9 +44,25 @@ export function assemblyFindings(
     ...unturned(placed, fab),
     ...sides(placed, fab),
     ...doubted(placed),
-    ...passedOver(sortedNames(misnamed)),
-    ...unnamed(nameless),
-    ...excluded(sortedNames(unlisted)),
+  ];
+}
+
+/**
+ * Of parts that the order leaves off for another reason than their number, though somebody may want them mounted. It
+ * holds before the files are written, too. `parts` are the board's but for those on the leave-off list.
+ */
+export function leftOffFindings(parts: readonly BoardPart[], fab: Fab): FabFinding[] {
+  const misnamed = parts.filter(({ out }) => out === MISNAMED);
+  const named = misnamed.flatMap(({ ref }) => ref || []);
+  const unlisted = parts.filter(
+    ({ ref, fields, out }) => out === "excluded from the BOM" && isPartRef(ref) && partNumber(fields, fab) !== "",
+  );
+  // Boards of KiCad 7 or earlier have no reference that can be read, which is told of the whole board.
+  const areRead = parts.some(({ ref }) => ref !== "");
+  return [
+    ...passedOver(sortedNames(new Set(named))),
+    ...unnamed(areRead ? misnamed.length - named.length : 0),
+    ...excluded(sortedNames(new Set(unlisted.map(({ ref }) => ref)))),
   ];
 }
 
@@ -157,7 +165,7 @@ function excluded(refs: string[]): FabFinding[] {
   const what = `Not assembled, as they are excluded from the BOM, though KiCad’s placement file has them: ${firstOf(refs)}`;
   const advice = "To have them mounted, include them in the BOM in the schematic and update the board from it";
   const text = `${what}. ${advice}; else put them on the leave-off list.`;
-  return [veskFinding("F-outputs", "outputs", "warning", text, `Excluded from the BOM: ${fewOf(refs)}`)];
+  return [{ ...veskFinding("F-outputs", "outputs", "warning", text, `Excluded from the BOM: ${fewOf(refs)}`), refs }];
 }
 
 /** Names them all: nothing else tells of these parts. */
@@ -167,8 +175,9 @@ function passedOver(refs: string[]): FabFinding[] {
   const form = "a letter, then letters, digits or underscores up to a number, then at most one letter (R1, I2C1, Q1A)";
   const advice = "To have them mounted, rename them in the schematic and update the board from it";
   const why = "Fabs may read others wrongly, such as a hyphen as a range";
-  const text = `Not in the BOM or the placement file: ${all}. A reference there must be ${form}. ${why}. ${advice}.`;
-  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off, as fabs may misread the reference: ${all}`)];
+  const text = `Left off the BOM and the placement file: ${all}. A reference there must be ${form}. ${why}. ${advice}.`;
+  const short = `Left off, as fabs may misread the reference: ${all}`;
+  return [{ ...veskFinding("F-outputs", "outputs", "warning", text, short), refs }];
 }
 
 /** How parts are named that have nothing to be named by. */
@@ -177,6 +186,6 @@ export const withoutReference = (count: number): string => `${plural(count, "par
 function unnamed(count: number): FabFinding[] {
   if (count === 0) return [];
   const what = withoutReference(count);
-  const text = `Not in the BOM or the placement file: ${what}. Update the board from the schematic, which has the references.`;
-  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off: ${what}`)];
+  const text = `Left off the BOM and the placement file: ${what}. Update the board from the schematic, which has the references.`;
+  return [{ ...veskFinding("F-outputs", "outputs", "warning", text, `Left off: ${what}`), refs: [] }];
 }

@@ -5,7 +5,7 @@
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
-import { distributorPart, makerOf, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
+import { distributorPart, makerOf, mpnOf } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
@@ -16,19 +16,10 @@ import type { FabFinding, OrderFilesResult, PlacementShift, RotationUse } from "
 import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import { assembled, type BoardPart, type BoughtPart, keptOut } from "../board.js";
-import { type Fab, sourcingNumber } from "../registry.js";
+import { type BoardPart, type BoughtPart, boardParts, isPartRef, leftOffFor, MISNAMED } from "../board.js";
+import { type Fab, partNumber, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
-import { assemblyFindings, type PlacedPart, withoutReference } from "./findings.js";
-
-/**
- * R1, I2C1, SW_A3, Q1A; not #PWR01, REF**, LOGO or TA-101, which fabs may take for a range. Nor R1_3: R1 has that name
- * in a panel's third copy.
- */
-export const isPartRef = (ref: string): boolean => /^[A-Za-z](?!.*\d_\d)\w*\d[A-Za-z]?$/.test(ref);
-
-const MISNAMED: LeftOffReason = "a reference unlike a part’s";
-const UNLISTED: LeftOffReason = "excluded from the BOM";
+import { assemblyFindings, leftOffFindings, type PlacedPart, withoutReference } from "./findings.js";
 
 export interface AssemblyInput {
   footprints: readonly FootprintInfo[];
@@ -76,12 +67,11 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const noNumber: LeftOffReason = `no ${sourcingNumber(fab)}`;
   const reasons = new Map<string, Set<LeftOffReason>>();
   const placed: PlacedPart[] = [];
-  const unlisted = new Set<string>();
   let nameless = 0;
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
-    const isNamed = isPartRef(ref);
-    if ((panel && isKikitFeature(footprint)) || (!isNamed && assembled([footprint]).length === 0)) continue;
+    const out = leftOffFor(footprint);
+    if ((panel && isKikitFeature(footprint)) || (out !== MISNAMED && !isPartRef(ref))) continue;
     if (ref === "") {
       nameless++;
       continue;
@@ -90,13 +80,11 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     const copy = copies?.copyOf.get(footprint);
     const why =
       (leaveOff.has(ref) && "on the leave-off list") ||
-      keptOut(footprint) ||
-      (!isNamed && MISNAMED) ||
+      out ||
       (part === "" && noNumber) ||
       (panel && !copy && "on no board copy");
     if (why) {
       reasons.set(ref, (reasons.get(ref) ?? new Set()).add(why));
-      if (why === UNLISTED && part !== "") unlisted.add(ref);
       continue;
     }
     const name = footprintName(libId);
@@ -123,7 +111,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const unnumbered = [...reasons].flatMap(([ref, whys]) =>
     whys.has(noNumber) ? { ref, fields: fieldsOf.get(ref)! } : [],
   );
-  const misnamed = [...reasons].flatMap(([ref, whys]) => (whys.has(MISNAMED) ? [ref] : []));
+  const parts = boardParts(footprints).filter(({ ref }) => !leaveOff.has(ref));
   return {
     bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
     cpl: sortedBy(
@@ -134,10 +122,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     shifted: sortedBy(placementShifts(placed, fab), ({ footprint }) => footprint),
-    findings: assemblyFindings(
-      { placed, lines, unnumbered, misnamed, nameless: areRead ? nameless : 0, unlisted: [...unlisted] },
-      fab,
-    ),
+    findings: [...assemblyFindings({ placed, lines, unnumbered }, fab), ...leftOffFindings(parts, fab)],
   };
 }
 
@@ -158,14 +143,8 @@ export function boughtSha(parts: readonly BoughtPart[], fab: Fab): string {
 }
 
 /** Those that the fab would place, but could not buy. */
-export const withoutNumber = <Part extends BoughtPart & Partial<Pick<BoardPart, "out">>>(
-  parts: readonly Part[],
-  fab: Fab,
-): Part[] => parts.filter(({ ref, fields, out }) => !out && isPartRef(ref) && partNumber(fields, fab) === "");
-
-/** The number that the fab buys a part by, or an empty text. */
-export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>
-  sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
+export const withoutNumber = (parts: readonly BoardPart[], fab: Fab): BoardPart[] =>
+  parts.filter(({ fields, out }) => !out && partNumber(fields, fab) === "");
 
 /**
  * KiCad's footprints of surface-mount parts have their origin in the body's middle, which pads at three sides don't

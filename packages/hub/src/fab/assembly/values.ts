@@ -17,10 +17,10 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { giveWay } from "../../giveway.js";
 import type { BoardPart } from "../board.js";
 import type { GivenNumbers, NumberedPart, NumberHolder } from "../numbers.js";
-import { type Fab, sourcingLabel } from "../registry.js";
+import { type Fab, partNumber, sourcingLabel } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { numberRule } from "./findings.js";
-import { byLine, isPartRef, partNumber } from "./parts.js";
+import { byLine } from "./parts.js";
 
 interface OrderedPart {
   ref: string;
@@ -42,7 +42,7 @@ export async function valueFindings(
   const inSchematic = new Map(drawn.map((one) => [one.ref, one]));
   const ordered = placed.flatMap(({ ref, value, fields, footprint, out }): OrderedPart[] => {
     const part = partNumber(fields, fab);
-    if (out || part === "" || !isPartRef(ref)) return [];
+    if (out || part === "") return [];
     const own = inSchematic.get(ref);
     return [{ ref, fields, footprint, part, value: own && partNumber(own.fields, fab) === part ? own.value : value }];
   });

@@ -20,9 +20,9 @@ import { cutMounts } from "../../layout/edges.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { BOARD_NET, isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
-import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
+import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv } from "../assembly.js";
 import { type BoardPart, type BoughtPart, boardParts, boughtParts, shownFootprints } from "../board.js";
-import type { Fab } from "../registry.js";
+import { type Fab, partNumber } from "../registry.js";
 import { footprintName, pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
 

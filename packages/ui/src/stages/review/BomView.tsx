@@ -1,11 +1,13 @@
 // The bill of materials, and what the open chat has changed in it.
 
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
+import { leaveOffWord } from "@gavrovesk/protocol/orderfiles";
 import { plural } from "@gavrovesk/protocol/text";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { useMemo } from "react";
 import { classes, Notice } from "../../kit.js";
 import { type BomChange, bomDiff, groupBom, NOT_SOURCED } from "../../lib/bom.js";
+import { leftOffByReason } from "../../lib/fab/order.js";
 import { libName } from "../../lib/text.js";
 import type { WrongNumber } from "./groups.js";
 
@@ -25,7 +27,8 @@ export function BomView({ rows, wrong, base, comparing }: BomViewProps) {
   const lines = useMemo(() => groupBom(bought), [bought]);
   const changes = useMemo(() => (base ? bomDiff(base, rows) : []), [base, rows]);
   const fitted = bought.filter((row) => !row.dnp);
-  const unsourced = fitted.filter(({ sourced }) => sourced === false).length;
+  const unsourced = fitted.filter(({ sourced, leftOff }) => sourced === false && !leftOff).length;
+  const left = leftOffByReason(fitted.flatMap(({ ref, leftOff }) => (leftOff ? { ref, why: leftOff } : [])));
   return (
     <>
       <div className="filter-bar bom-counts small muted">
@@ -38,6 +41,11 @@ export function BomView({ rows, wrong, base, comparing }: BomViewProps) {
             {plural(unsourced, "part")} not sourced
           </span>
         )}
+        {left.map(([why, refs]) => (
+          <span key={why} title={`Not in the order files: ${refs.join(", ")} (${why})`}>
+            {plural(refs.length, "part")} left off · {leaveOffWord(why)}
+          </span>
+        ))}
         {comparing && <span title="With the chat’s start">Comparing…</span>}
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: nothing in it takes the focus, and the keyboard must scroll it */}
