@@ -852,6 +852,26 @@ test.each(["GND", "VPP"])("connect names a supply as the sheet does, by its powe
   expect(apart.sheet.text).not.toContain('"#PWR2"');
 });
 
+test("connect draws nothing at a pin that has got the net's name, be it in the same call", () => {
+  const end: [number, number] = [100, 46.19];
+  const parts = [place({ ref: "R1" }), place({ ref: "R2", at: [50, 50] })];
+  const power = (at: [number, number]) => place({ lib: "T:GND", at });
+  const signs: [string, SheetOp[]][] = [
+    ["GND", [power(end)]],
+    ["GND", [power([120, 46.19]), { op: "wire", points: [end, [120, 46.19]] }]],
+    ["SDA", [{ op: "label", name: "SDA", at: end }]],
+  ];
+  for (const [net, sign] of signs) {
+    const join: SheetOp[] = [...sign, { op: "connect", net, pins: ["R1.1", "R2.1"] }];
+    const known = run("root.kicad_sch", [parts, join], { "R1.1": "unconnected-(R1-Pad1)" });
+    for (const { sheet, summary } of [known, run("root.kicad_sch", [[...parts, ...join]])]) {
+      expect(summary).toContain(`R1.1 was already on ${net}`);
+      expect(summary.at(-1)).toMatch(/^connected R2\.1 to /);
+      expect(sheet.connectionPoints().get("100.0000,46.1900")).toHaveLength(2);
+    }
+  }
+});
+
 test("a new power symbol hides what its drawing hides, in whichever way that is written", () => {
   const hides = ["(hide yes) (effects (font (size 1 1)))", "(effects (font (size 1 1)) (hide yes))"];
   for (const hidden of hides) {

@@ -31,7 +31,7 @@ import { clearest, coveredBeside, coveredBy, overlaps, wayOut, waysLeft } from "
 import { noteDrawn } from "./links.js";
 import { hasName } from "./nets.js";
 import { besideFrame } from "./offsheet.js";
-import { embedPower, isAlike, powerDrawing, powerFor, powerSample } from "./power.js";
+import { embedPower, isAlike, powerDrawing, powerFor, powerSample, supplyPoints } from "./power.js";
 import { placesAlong, placesAt, placesBeside, type Sign, type SignPlace, type Tip } from "./signs.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
@@ -60,7 +60,7 @@ export function connect(call: Call, op: ConnectOp): void {
     drawings: [],
     covered: [...coveredBeside(call.sheet, new Set(ports), leaving), ...besideFrame(call.sheet)],
     names: labels.flatMap((each) => (ports.includes(each) ? [] : labelBox(each))),
-    signed: new Set(),
+    signed: joinedWith(call.sheet, signsOf(call, name, global)),
     sign: {
       kind: power ? "power" : label.kind === "label" ? "text" : "flag",
       isUpright: (out) => !!power && powerRotation(power.library, out) === 0,
@@ -86,7 +86,9 @@ export function connect(call: Call, op: ConnectOp): void {
   const already = new Set(
     pins.filter((text) => {
       const found = findPin(call, text);
-      return text !== anchor && isTheNet(currentNet(call, found) ?? "") && openCopies(found).length === 0;
+      const net = currentNet(call, found);
+      const isOn = net !== undefined && hasName(net) ? isTheNet(net) : plan.signed.has(key(found.pin.at));
+      return text !== anchor && isOn && openCopies(found).length === 0;
     }),
   );
   const done = new Set<string>();
@@ -119,7 +121,7 @@ export function connect(call: Call, op: ConnectOp): void {
     if (!isNamed) noteDrawn(call, { kind: "pin", points: [pin.at], naming: { name, isGlobal: global, net: formerly } });
     if (!isNamed || isAstray) noteMoved(call, found, formerly ?? name);
     if (already.has(text)) call.summary.push(`${id} was already on ${name}`);
-    else if (!isNamed || isAstray || text === anchor) labelPin(call, found, plan);
+    if (!isNamed || isAstray || text === anchor) labelPin(call, found, plan);
     for (const copy of openCopies(found)) labelPin(call, copy, plan);
   }
   if (plan.drawings.length > 0) for (const port of ports) plan.gone.add(port);
@@ -175,6 +177,19 @@ function labelFor(call: Call, name: string, global: boolean): LabelText {
   const ports = labels.filter(({ kind }) => kind === "hierarchical_label");
   const port = ports.length === labels.length ? ports[0] : ports.find((each) => isLoose(call, each));
   return port ?? { kind: "label", name };
+}
+
+/**
+ * Where the sheet names a net already: the same call may have put a label or a power symbol on a pin, or a wire from
+ * there, of which KiCad's netlist knows nothing yet.
+ */
+function signsOf(call: Call, name: string, global: boolean): SheetPoint[] {
+  const { sheet } = call;
+  const labels = labelsNamed(call, name).filter(({ kind }) => (kind === "global_label") === global);
+  const points = sheet.connectionPoints();
+  return [...labels.map(({ at }) => at), ...(global ? supplyPoints(sheet, name) : [])].filter(
+    (at) => points.get(key(at))!.length > 1,
+  );
 }
 
 /** What one operation draws and removes, in one step for all its pins. */

@@ -22,7 +22,7 @@ import { once } from "../util.js";
 import { type Call, commit, referenceField } from "./call.js";
 import { type PartToPlace, placedSymbol } from "./embed.js";
 import { nextRef, takeReferences } from "./numbering.js";
-import { labelsNamed, netAt } from "./trace.js";
+import { labelsNamed, netAt, netText } from "./trace.js";
 import type { Drawing } from "./wiring.js";
 
 export interface PowerSymbol {
@@ -61,10 +61,20 @@ const suppliesOf = once((sheet: SheetFile) => {
     const power = child(library, "power");
     // those of old designs are parts with a hidden supply pin
     const isOld = () => referenceField(like)?.startsWith("#") && joinsItself(sheet, pin, value);
-    if (power ? atomsOf(power)[0] !== "local" && pin.type === "power_in" : isOld()) first.set(value, { library, like });
+    if (power ? !isLocal(library) && pin.type === "power_in" : isOld()) first.set(value, { library, like });
   }
   return first;
 });
+
+/** The pins of the power symbols that stand for a global net. */
+export const supplyPoints = (sheet: SheetFile, net: string): SheetPoint[] =>
+  indexOf(sheet).pins.flatMap(({ symbol, power, pin }) => {
+    const isOne = power && pin.type === "power_in" && netText(netNamed(symbol)) === net;
+    return isOne && !isLocal(sheet.placedLib(symbol)!) ? pin.at : [];
+  });
+
+/** Whether a power symbol names a net of its own sheet alone, as some do since KiCad 10. */
+const isLocal = (library: CstList) => atomsOf(child(library, "power"))[0] === "local";
 
 const netNamed = (sym: CstList) => properties(sym).get("Value") ?? "";
 
