@@ -5,10 +5,10 @@ import {
   type CompareItem,
   compareTexts,
   drawnFrom,
+  fullLabel,
   hashText,
   type ItemChange,
   itemsOf,
-  labelOnNet,
   libSymbols,
   pinEnds,
   placement,
@@ -454,8 +454,18 @@ test("a footprint whose filters alone KiCad noted down is unchanged", () => {
   expect(compareTexts("pcb", board(""), board(filters, "2k"))!.map(words)).toEqual(["changed R1 (2k): value 1k → 2k"]);
 });
 
+test("a text is named by what it says", () => {
+  const board = `(kicad_pcb (gr_text "REV {slash}\nB" (layer "F.Cu")) (gr_text_box "${"x".repeat(50)}" (layer "B.Cu")))`;
+  expect(itemsOf("pcb", board)!.map(fullLabel)).toEqual([
+    "text “REV {slash} B” on F.Cu",
+    `text box “${"x".repeat(39)}…” on B.Cu`,
+  ]);
+  const sheet = '(kicad_sch (text "See page 2") (label "SDA"))';
+  expect(itemsOf("sch", sheet)!.map(fullLabel)).toEqual(["text “See page 2”", "label SDA"]);
+});
+
 test("a track is named by its net, also where that is a letter of its layer", () => {
   const board = (net: string) =>
     `(kicad_pcb (segment (start 0 0) (end 1 0) (layer "B.Cu") (net "${net}") (uuid "t")) (zone (net "${net}") (layer "B.Cu") (uuid "z")))`;
-  expect(itemsOf("pcb", board("B"))!.map(labelOnNet)).toEqual(["Track on B.Cu of B", "Zone B"]);
+  expect(itemsOf("pcb", board("B"))!.map(fullLabel)).toEqual(["Track on B.Cu of B", "Zone B"]);
 });

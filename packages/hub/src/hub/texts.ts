@@ -20,10 +20,10 @@ import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import {
   type CompareItem,
   compareTexts,
+  fullLabel,
   type ItemChange,
   type ItemState,
   isTeardrop,
-  labelOnNet,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
@@ -197,7 +197,7 @@ export function passing(kind: TextKind, text: string, one: string, other: string
   const added = new Set(come!.flatMap((change) => (change.type === "added" ? keyOf(change) : [])));
   return gone!.flatMap((change) =>
     change.type === "removed" && added.has(keyOf(change)) && !isTeardrop(change.before.form)
-      ? labelOnNet(change.before)
+      ? fullLabel(change.before)
       : [],
   );
 }
@@ -211,7 +211,7 @@ export function leftStanding(text: string, one: string, other: string): string[]
   const gone = new Set(made!.flatMap((change) => (change.type === "removed" ? keyOf(change) : [])));
   return withoutRedrawn(asked!).flatMap((change) =>
     change.type === "removed" && /^(?:segment|arc|via)$/.test(change.before.kind) && !gone.has(keyOf(change))
-      ? labelOnNet(change.before)
+      ? fullLabel(change.before)
       : [],
   );
 }
@@ -273,7 +273,7 @@ function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): 
       // KiCad 9 numbers the nets anew when one is added.
       .filter((name) => name !== "net")
       .filter((name) => new Set([was, one, now].map((words) => words.get(name))).size === 3);
-    return parts.length > 0 ? [{ key: keyOf(change), name: labelOnNet(change.before), parts }] : [];
+    return parts.length > 0 ? [{ key: keyOf(change), name: fullLabel(change.before), parts }] : [];
   });
 }
 
@@ -298,7 +298,7 @@ export function isMadeIn(kind: TextKind, text: string, before: string, after: st
     if (change.type === "added") return [];
     const [was, is] = [wordsOf(change.before), wordsAfter(change)];
     const parts = change.type === "removed" ? [] : [...is.keys()].filter((name) => was.get(name) !== is.get(name));
-    return { key: keyOf(change), name: labelOnNet(change.before), parts };
+    return { key: keyOf(change), name: fullLabel(change.before), parts };
   });
   return { all: made.length > 0 && made.every((change) => !since.has(keyOf(change))), items };
 }
@@ -340,7 +340,7 @@ export function obstacles(
 ): Clash[] {
   const since = changesSince(kind, text, before, after) ?? [];
   const there = statesAfter(now === false ? since : compareTexts(kind, after, now));
-  const names = new Map(there.map((item) => [item.key, labelOnNet(item)]));
+  const names = new Map(there.map((item) => [item.key, fullLabel(item)]));
   return clashesSince(kind, since, before, after).map((clash) => {
     const { key, name, taken } = clash;
     const holder = taken === undefined ? undefined : there.find(({ ref }) => ref === taken);
@@ -373,7 +373,7 @@ function clashesSince(kind: TextKind, since: readonly ItemChange[], before: stri
   return both.filter(({ key, kind }) => (kind === "zone" ? gone : changed).has(key)).map(whole);
 }
 
-const whole = (item: CompareItem): Clash => ({ key: item.key, name: labelOnNet(item), parts: [] });
+const whole = (item: CompareItem): Clash => ({ key: item.key, name: fullLabel(item), parts: [] });
 
 /** The items that differ in two texts, of those in which one of these words stands: an id, or a list. */
 export const changedWith = (kind: TextKind, one: string, other: string, words: readonly string[]): Promise<Clash[]> =>

@@ -4,7 +4,7 @@
 
 import { addPoint, type Box, emptyBox } from "../box.js";
 import type { Point } from "../point.js";
-import { firstFew, joined } from "../text.js";
+import { clip, firstFew, joined } from "../text.js";
 import { arcEnds } from "./arcs.js";
 import { byteMap } from "./bytes.js";
 import { layerLabel, layerNames, type OwnNames } from "./layers.js";
@@ -423,9 +423,17 @@ export const instanceAt = (form: SexprList, uuidPath: string): SexprList | undef
 
 export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";
 
-/** An item's label with its net: one track is told from another by that. A zone's has it already. */
-export const labelOnNet = ({ kind, label, net }: Pick<CompareItem, "kind" | "label" | "net">): string =>
-  unescapeNet(net && kind !== "zone" ? `${label} of ${net}` : label);
+/** An item's label with what tells it from others of its kind: its net, which a zone's has already, or its text. */
+export function fullLabel({ kind, label, net, form }: Pick<CompareItem, "kind" | "label" | "net" | "form">): string {
+  const name = unescapeNet(net && kind !== "zone" ? `${label} of ${net}` : label);
+  const text = /text(?:_box)?$/.test(kind) && textIn(form);
+  return text
+    ? name.replace(/^text(?:[_ ]box)?/, (what) => `${what.replace("_", " ")} “${clip(text, TEXT_TOLD)}”`)
+    : name;
+}
+
+/** In characters: a note on a sheet may have a page of them. */
+const TEXT_TOLD = 40;
 
 /** What a person calls an item. */
 export function label(kind: TextKind, form: SexprList, layers: OwnNames = []): string {

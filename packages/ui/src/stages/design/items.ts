@@ -10,12 +10,12 @@ import {
   type CompareItem,
   compareTexts,
   EDITED,
+  fullLabel,
   type ItemChange,
   instanceAt,
   instancesOf,
   isTeardrop,
   itemsOf,
-  labelOnNet,
   layerOf,
   partLabel,
   type TextKind,
@@ -85,7 +85,7 @@ export class FileItems {
     const item = (track && nearestTrack(this.items, point, point.tol)) || hit;
     if (!item) return null;
     const { key, ref, net, form } = item;
-    return { key, label: labelOnNet(item), ref, net, ...(trackPath(item) && { layer: layerOf(form) }) };
+    return { key, label: fullLabel(item), ref, net, ...(trackPath(item) && { layer: layerOf(form) }) };
   }
 
   boxesOf(picks: readonly Picked[]): Box[] {
@@ -337,7 +337,7 @@ const textsOf = (part: SexprList): PartTexts =>
 
 /** A symbol on a sheet that stands in the design several times is as many parts. */
 const rowLabel = ({ ref, refs, ...item }: CompareItem): string =>
-  ref && refs ? labelOnNet(item).replace(ref, firstFew(refs.toSorted(naturalOrder), 4, ", ")) : labelOnNet(item);
+  ref && refs ? fullLabel(item).replace(ref, firstFew(refs.toSorted(naturalOrder), 4, ", ")) : fullLabel(item);
 
 /** How many uses of its sheet a symbol has got and lost, if nothing else of it has changed. */
 function usesChanged(change: ItemChange): { added: number; removed: number } | null {
