@@ -82,7 +82,12 @@ export function LibraryFinder({ projectId, seed = "", context, onAsk, onAdd }: L
       )}
       {result && (
         <div className="group">
-          {[inDesign, used, symbols, footprints].flat().length === 0 && <p className="faint">No results.</p>}
+          {[inDesign, used, symbols, footprints].flat().length === 0 && (
+            <>
+              <p className="faint">No results.</p>
+              <p className="small faint">Searched: this design, earlier boards and the installed libraries</p>
+            </>
+          )}
           {inDesign.length > 0 && (
             <>
               <h3 className="label">In this design</h3>

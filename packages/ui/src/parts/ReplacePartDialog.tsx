@@ -131,7 +131,12 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
           row(libIdOf(hit), { label: libIdOf(hit), symbol: libIdOf(hit) }, hit.description || hit.value),
         )}
       </HitList>
-      {answer && text !== info.value && used.length + symbols.length === 0 && <p className="faint">None</p>}
+      {answer && text !== info.value && used.length + symbols.length === 0 && (
+        <>
+          <p className="faint">None</p>
+          <p className="small faint">Searched: earlier boards and the installed symbols</p>
+        </>
+      )}
       <div className="wrap">
         <button type="button" className="button ghost sm" onClick={giveUp}>
           Cancel
