@@ -109,3 +109,20 @@ export const percent = (share: number): string => `${Math.round(share * 100)}%`;
 
 /** A tolerance as a share of 1, with the decimals that it was set with: "±7.5%". */
 export const toleranceText = (share: number): string => `±${round2(share * 100)}%`;
+
+/** How many texts such a reader knows before it begins anew: a service reads one design after another. */
+const MOST_KNOWN = 50_000;
+
+/** A reader that looks at each text once, for what is asked of the same few names over and over. */
+export function onceByText<T>(read: (text: string) => T): (text: string) => T {
+  const known = new Map<string, { result: T }>();
+  return (text) => {
+    let entry = known.get(text);
+    if (entry === undefined) {
+      if (known.size >= MOST_KNOWN) known.clear();
+      entry = { result: read(text) };
+      known.set(text, entry);
+    }
+    return entry.result;
+  };
+}

@@ -1,6 +1,6 @@
 // Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
 
-import { escapeRegExp } from "../text.js";
+import { escapeRegExp, onceByText } from "../text.js";
 import { isConnectorRef, isIc, prefixOf } from "./refs.js";
 import type { NetlistNet } from "./reports.js";
 
@@ -65,7 +65,7 @@ const GROUND = new RegExp(
 );
 
 /** Whether a net is a ground by its name, which may be a sheet's own: /Power/GND. */
-export const isGround = (net: string): boolean => GROUND.test(lastSegment(net));
+export const isGround = onceByText((net): boolean => GROUND.test(lastSegment(net)));
 
 /** How a supply's name may begin with its voltage: 3V3, +3.3V, P3V3, M12V. */
 export const VOLTS_FIRST = "[+\\-PMN]?\\d+(?:[.,]\\d+)?V";

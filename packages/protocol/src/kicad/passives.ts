@@ -1,6 +1,7 @@
 // Tells capacitors, coils and resistors apart. A reference alone may lie: its part may have
 // been replaced by another kind.
 
+import { onceByText } from "../text.js";
 import { itemName } from "./libid.js";
 import { prefixOf } from "./refs.js";
 
@@ -29,8 +30,10 @@ interface Named {
 }
 
 /** By the name of a symbol or a footprint. */
-export const passiveNamed = (id: string): Passive | null =>
-  NAMES.find(([, name]) => name.test(itemName(id)))?.[0] ?? null;
+export const passiveNamed = onceByText((id): Passive | null => {
+  const own = itemName(id);
+  return NAMES.find(([, name]) => name.test(own))?.[0] ?? null;
+});
 
 /** Ferrite beads are coils. The pads come last, as any kind may stand on another's. */
 export const passiveOf = ({ ref, lib = "", prefix = "", footprint = "" }: Named): Passive | null =>

@@ -1,7 +1,9 @@
 // What a part's reference tells of it.
 
+import { onceByText } from "../text.js";
+
 /** U of U12, #PWR of #PWR01. */
-export const prefixOf = (ref: string): string => /^[a-z#]*/i.exec(ref)![0].toUpperCase();
+export const prefixOf = onceByText((ref) => /^[a-z#]*/i.exec(ref)![0].toUpperCase());
 
 const IC: ReadonlySet<string> = new Set(["U", "IC", "MODULE", "MOD", "M"]);
 
