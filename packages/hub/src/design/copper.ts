@@ -16,7 +16,7 @@ export { fullName, inBoardNames, shortNet } from "./copper/names.js";
 export { type CopperStep, refuseHits, rulesOf } from "./copper/run.js";
 export { settleCopper } from "./copper/settle.js";
 export type { CopperExpectation, CopperPlan, CopperSettings, NetGeometry } from "./copper/types.js";
-export { type Neck, neckOf, widthFor } from "./copper/width.js";
+export { type Neck, neckOf, thinFaults, widthFor } from "./copper/width.js";
 export { zoneNet } from "./copper/zones.js";
 
 export interface CopperOptions {
@@ -55,6 +55,7 @@ export function copperOps(
     layers: new Set(),
     length: new Map(),
     removed: { segments: 0, vias: 0 },
+    thin: [],
   };
   for (const op of ops) {
     run.steps.push({ expect: [], nets: new Set() });

@@ -8,7 +8,7 @@ import type { PcbOp } from "@gavrovesk/hub/design/types";
 import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { boardOf, track as drawn, filled, part, via } from "../../../kicad/test/copper.js";
 
@@ -281,6 +281,127 @@ it.each([
   const fed = run([...removed, connect], layout, boardOf(part("J1", "0 0", ["VOUT", "0 0"]), pullUp, ...thin, ...load));
   if (drawnAs < 0.8 && width) await expect(fed).rejects.toThrow("VOUT is in a power class");
   else expect(copperItems((await fed).board!).map((item) => item.width)).toEqual([0.8, 0.8]);
+});
+
+describe("A track thinner than a heavy net's class", () => {
+  // A terminal, a fuse and a switched heater at 10 A; a small converter, a divider and an indicator beside them.
+  const value = (text: string, value: string) =>
+    text.replace(/\(property "Reference" "\w+"\)/, (own) => `${own} (property "Value" "${value}")`);
+  const on = boardOf(
+    part("J1", "0 0", ["VIN", "0 0"], ["GND", "0 5"]),
+    part("F1", "10 0", ["VIN", "0 0"], ["VHEAT", "5 0"]),
+    part("J2", "30 0", ["VHEAT", "0 0"], ["HEAT-", "0 -5"]),
+    part("Q1", "40 -5", ["HEAT-", "0 0"], ["GND", "0 5"]),
+    part(
+      "U1",
+      "15 20",
+      ["VHEAT", "0 0", 1, 'smd rect (layers "F.Cu") (pinfunction "VIN") (pintype "power_in")'],
+      ["+5V", "5 0", 1, 'smd rect (layers "F.Cu") (pintype "power_out")'],
+    ),
+    value(part("R1", "30 20", ["VHEAT", "0 0"], ["FB", "0 5"]), "47k"),
+    value(part("R2", "45 20", ["VHEAT", "0 0"], ["LED", "0 5"]), "2k2"),
+  );
+  const row = (id: string, kind: string, current: number | null, width: number) => ({
+    ...{ id, kind, kicad: id, nets: [id], pairs: [], current, width },
+  });
+  const planned = (five: number | null) =>
+    ({
+      ...emptyLayout(),
+      classes: [
+        ...[row("VIN", "power", 10.6, 5.15), row("VHEAT", "power", 10.6, 5.15), row("HEAT-", "high-current", 10, 4.8)],
+        row("+5V", "power", five, 0.6),
+      ],
+    }) as unknown as LayoutRecord;
+  const way = (from: string, to: string, points: [number, number][], width?: number): PcbOp => ({
+    ...{ op: "track", net: "VHEAT", from, to, path: [{ layer: "F.Cu", points }] },
+    ...(width && { width }),
+  });
+  const heavy = (width?: number) =>
+    way(
+      "F1.2",
+      "J2.1",
+      [
+        [15, 0],
+        [30, 0],
+      ],
+      width,
+    );
+  const toConverter = (width: number) =>
+    way(
+      "F1.2",
+      "U1.1",
+      [
+        [15, 0],
+        [15, 20],
+      ],
+      width,
+    );
+
+  it.each<[string, PcbOp[], RegExp | null, number?]>([
+    ["the way to a converter that takes little", [heavy(), toConverter(1)], null],
+    ["the same before the heavy way is drawn", [toConverter(1), heavy()], null],
+    [
+      "the ways to a divider and an indicator",
+      [
+        heavy(),
+        way(
+          "J2.1",
+          "R1.1",
+          [
+            [30, 0],
+            [30, 20],
+          ],
+          0.3,
+        ),
+        way(
+          "R1.1",
+          "R2.1",
+          [
+            [30, 20],
+            [45, 20],
+          ],
+          0.3,
+        ),
+      ],
+      null,
+    ],
+    ["the heavy way", [heavy(1)], /at least 5.15 mm wide; .* 10 A/],
+    [
+      "the heavy way by a light part",
+      [
+        way(
+          "F1.2",
+          "R1.1",
+          [
+            [15, 0],
+            [15, 5],
+            [30, 20],
+          ],
+          1,
+        ),
+        way("R1.1", "J2.1", [
+          [30, 20],
+          [30, 0],
+        ]),
+      ],
+      /10 A/,
+    ],
+    [
+      "a branch thinner than it needs",
+      [heavy(), toConverter(0.12)],
+      /Up to 0.6 A may flow there, which take 0.15 mm on F.Cu/,
+    ],
+    [
+      "a branch of which nobody knows",
+      [heavy(), toConverter(1)],
+      /how much of its 10.6 A U1 takes there is not known; .* Record the current of \+5V/,
+      0,
+    ],
+  ])("is judged by what can flow there: %s", async (_, ops, refusal, five = 0.6) => {
+    const drawn = run(ops, planned(five || null), on);
+    if (refusal) await expect(drawn).rejects.toThrow(refusal);
+    else expect(copperItems((await drawn).board!)).toHaveLength(ops.length);
+  });
 });
 
 it.each<[string, PcbOp]>([

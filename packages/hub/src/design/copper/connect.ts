@@ -9,7 +9,7 @@ import { tracksAvoid } from "../../layout/returns.js";
 import type { ConnectOp } from "../pcbops/types.js";
 import { rulesOf } from "./run.js";
 import type { CopperSettings } from "./types.js";
-import { isThinTap, type Neck, neckOf, pinWidth, singly, widthFor } from "./width.js";
+import { hasBranches, isThinTap, type Neck, neckOf, pinWidth, singly, unlessBranch, widthFor } from "./width.js";
 
 /** In mm: a connection's corridor, and how wide it gets to lead the track round what tracks avoid. */
 const CORRIDOR = 1.5;
@@ -28,16 +28,19 @@ export function connectLayer(board: BoardFile, { net, from, to, layer }: Connect
 
 /**
  * How wide a connection's track is, and the neck that lets it be less than its class asks. Where a `track` may be a neck,
- * so may this: before the search by its straight way, and then by the `points` that this found.
+ * so may this: before the search by its straight way, and then by the `points` that this found. `refusals` is what there
+ * is to say unless it is a branch that carries little.
  */
 export function connectWidth(
   board: BoardFile,
   op: ConnectOp,
   settings: CopperSettings,
   points = [op.from, op.to].map((end) => (typeof end === "string" ? padByName(board, end).at : end.via)),
-): { width: number; neck: Neck | null } {
+): { width: number; neck: Neck | null; isTap: boolean; refusals: string[] } {
   const { net, width, layer = "" } = op;
-  if (width !== undefined && isThinTap(board, settings, op)) return { width, neck: null };
+  const isTap = isThinTap(board, settings, op);
+  if (width !== undefined && isTap && !hasBranches(settings, settings.geometry(net)))
+    return { width, neck: null, isTap, refusals: [] };
   const [from, to] = [op.from, op.to].map((end) => (typeof end === "string" ? end : "via")) as [string, string];
   const own = singly(settings.geometry(net));
   const asked = {
@@ -49,7 +52,9 @@ export function connectWidth(
     ...(width !== undefined && { width }),
   };
   const neck = width === undefined ? null : neckOf(board, asked, own, pinWidth(settings, net));
-  return { width: widthFor(net, width, own, settings, neck), neck };
+  const refusals: string[] = [];
+  const orElse = unlessBranch(settings, refusals);
+  return { width: widthFor(net, width, own, settings, neck, undefined, orElse), neck, isTap, refusals };
 }
 
 /** The search for an operation whose layer is settled. */

@@ -40,6 +40,7 @@ import { withoutOverlaid } from "./overlaid.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
 import {
   CONTROLLED,
+  hasBranches,
   isThinTap,
   mayBeNarrow,
   type Neck,
@@ -48,6 +49,7 @@ import {
   neckOf,
   pinWidth,
   singly,
+  unlessBranch,
   whichTrack,
   widthFor,
 } from "./width.js";
@@ -57,9 +59,12 @@ export function track(run: CopperRun, op: TrackOp): void {
   const usual = run.settings.geometry(net);
   const geometry = op.routed ? usual : singly(usual);
   const neck = neckOf(run.board, op, geometry, pinWidth(run.settings, net));
-  const isFree = op.repeated || op.routed || isThinTap(run.board, run.settings, op);
-  const width =
-    (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck, () => whichTrack(run.board, op));
+  const isTap = isThinTap(run.board, run.settings, op);
+  const isFree = op.repeated || op.routed || (isTap && !hasBranches(run.settings, usual));
+  const refusals: string[] = [];
+  const which = () => whichTrack(run.board, op);
+  const orElse = unlessBranch(run.settings, refusals);
+  const width = (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck, which, orElse);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
   // What is wider than its class asks for is somebody's choice, or a signal's narrower track, also where the router
@@ -70,6 +75,7 @@ export function track(run: CopperRun, op: TrackOp): void {
   const drawn = op.routed ? bare(run, net, necks) : necks(run);
   if (!drawn) return;
   write(run, net, drawn, "track", isRouters);
+  for (const refusal of refusals) run.thin.push({ net, width, isTap, segments: drawn.segments, refusal });
   // The router tells of all its tracks at once.
   if (!op.routed && !op.repeated) {
     tellCrossed(run, "track", op);
@@ -155,7 +161,7 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
   const layer = connectLayer(run.board, op);
   const found = searched ?? searchWay(run, { ...op, layer });
   if (!found.ok) refuseSearch(found);
-  const { width, neck } = connectWidth(run.board, { ...op, layer }, run.settings, found.points);
+  const { width, neck, isTap, refusals } = connectWidth(run.board, { ...op, layer }, run.settings, found.points);
   const built = buildTrack(run.board, {
     net,
     path: [{ layer, points: found.points }],
@@ -168,6 +174,7 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
   const drawn = bare(run, net, (on) => necked(on, net, built, width, ends));
   if (drawn) {
     write(run, net, drawn, "connect");
+    for (const refusal of refusals) run.thin.push({ net, width, isTap, segments: drawn.segments, refusal });
     tellCrossed(run, "connect", { net, path: [{ layer, points: found.points }] });
     run.summary.push(...ownNeck(run, net, width, neck));
   } else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);

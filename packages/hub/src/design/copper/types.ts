@@ -4,7 +4,8 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Coupled, ViaSize } from "@gavrovesk/kicad/route";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
-import type { ClassRow } from "../../layout/model.js";
+import type { Branch } from "../../layout/checks/routing/branch.js";
+import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
 /** How a net's copper is drawn: by its row of the layout plan, else by its KiCad class. */
 export interface NetGeometry {
@@ -34,6 +35,14 @@ export interface CopperSettings {
   holeToHole: number;
   /** The board's narrowest track. */
   minWidth: number;
+  /** By its currents a branch of a heavy net may be thinner than its class; without it, none may. */
+  layout?: LayoutRecord;
+}
+
+/** A track thinner than its class, which only what can flow there allows: that is known once the whole edit is drawn. */
+export interface ThinTrack extends Branch {
+  /** What there is to say of it otherwise. */
+  refusal: string;
 }
 
 /** What KiCad must read of the copper once the board is saved. */
@@ -74,4 +83,6 @@ export interface CopperPlan {
   /** Of the tracks written, by net. */
   length: Map<string, number>;
   removed: { segments: number; vias: number };
+  /** To be judged by `thinFaults` on the board with all of the edit. */
+  thin: ThinTrack[];
 }

@@ -10,13 +10,15 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { joined } from "@gavrovesk/protocol/text";
 import { isSupply } from "../../layout/acrossparts.js";
+import { branchFault } from "../../layout/checks/routing/branch.js";
 import { CARRYING, COOL, classWidth } from "../../layout/ipc.js";
 import { isCoolNeck, lengthOffPads } from "../../layout/shortnecks.js";
 import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, TrackOp } from "../pcbops/types.js";
 import { type CopperRun, type NewTrack, standingOn } from "./run.js";
-import type { CopperSettings, NetGeometry } from "./types.js";
+import type { CopperSettings, NetGeometry, ThinTrack } from "./types.js";
 
 /** A short leg into a pad that is narrower than the class's tracks, or from a chip's pin to its capacitor. */
 export interface Neck {
@@ -60,8 +62,8 @@ export function pinWidth({ geometry }: Pick<CopperSettings, "geometry">, net: st
 }
 
 /**
- * The width to draw; throws `EditError` for one that the net may not have. `which` tells the
- * track from the call's others.
+ * The width to draw; throws `EditError` for one that the net may not have. `which` tells the track from the call's
+ * others, and `orElse` hears what only the current of a branch may allow.
  */
 export function widthFor(
   net: string,
@@ -70,6 +72,9 @@ export function widthFor(
   settings: Pick<CopperSettings, "minWidth">,
   neck: Neck | null = null,
   which = () => "",
+  orElse = (refusal: string): void => {
+    throw new EditError(refusal);
+  },
 ): number {
   const { width, kind, controlled, row, like } = geometry;
   if (asked === undefined) return width;
@@ -92,10 +97,28 @@ export function widthFor(
     asked >= needed - EPS
       ? ` ${asked} mm carry its ${row!.current} A, but lose more voltage: set its class’s width first (layout_edit class) where that may be.`
       : "";
-  throw new EditError(
-    `${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${wayOut}${which()}`,
-  );
+  orElse(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${wayOut}${which()}`);
+  return asked;
 }
+
+/** Whether it is known what flows through a net's branches. */
+export const hasBranches = ({ layout }: Pick<CopperSettings, "layout">, { kind, row }: NetGeometry): boolean =>
+  layout !== undefined && !!row?.current && WIDE.has(kind);
+
+/** What may still allow a track that is thinner than its class: hears why not, where nothing can. */
+export const unlessBranch = ({ layout }: Pick<CopperSettings, "layout">, refusals: string[]) =>
+  layout ? (refusal: string) => void refusals.push(refusal) : undefined;
+
+/** Why some tracks are too thin, on the board with all that their edit has drawn. */
+export const thinFaults = (
+  board: BoardFile,
+  { layout }: Pick<CopperSettings, "layout">,
+  tracks: readonly ThinTrack[],
+): string[] =>
+  tracks.flatMap((track) => {
+    const fault = layout ? branchFault(board, layout, track) : "";
+    return fault === null ? [] : joined([track.refusal, fault], " ");
+  });
 
 /** The ends and the length of a track as it was asked for. */
 export function whichTrack(board: BoardFile, { path, from, to }: TrackOp): string {

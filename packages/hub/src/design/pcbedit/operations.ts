@@ -58,8 +58,17 @@ import { LARGE } from "../around/large.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { isRouted } from "../copper/routed.js";
-import type { CopperSettings } from "../copper/types.js";
-import { type CopperStep, connectJob, connectLayer, copperOps, inBoardNames, rulesOf, zoneNet } from "../copper.js";
+import type { CopperSettings, ThinTrack } from "../copper/types.js";
+import {
+  type CopperStep,
+  connectJob,
+  connectLayer,
+  copperOps,
+  inBoardNames,
+  rulesOf,
+  thinFaults,
+  zoneNet,
+} from "../copper.js";
 import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
 import {
   type CopperOp,
@@ -285,6 +294,8 @@ async function carriedOut(
       if (!isDrawn) break;
     }
   }
+  // Only with all that is drawn it is known what flows through a branch.
+  if (refused.size === 0) for (const text of run.tooThin()) refused.set(text, { text });
   if (refused.size > 0) throw new Refusal(`Not done: ${[...refused.keys()].join("\n")}`, [...refused.values()]);
   if (job.opens && edited.board) {
     const { ops, notes } = openingOps(edited.board, arrangedIn(job), { layout, settings: run.settings });
@@ -625,6 +636,7 @@ class Operations {
   readonly #unclassed = new Map<string, ClassRow>();
   /** Parts of which the schematic has put pads onto other nets. */
   readonly #rewired = new Set<string>();
+  readonly #thin: ThinTrack[] = [];
 
   constructor(
     readonly job: EditJob,
@@ -749,6 +761,12 @@ class Operations {
     return op;
   }
 
+  /** Why some of the tracks are too thin for what can flow there. */
+  tooThin(): string[] {
+    const { board } = this.edited;
+    return board ? thinFaults(board, this.settings, this.#thin) : [];
+  }
+
   /** Answers how many tracks and vias went. */
   #draw(board: BoardFile, op: CopperOp, searched?: ReadonlyMap<CopperOp, ConnectResult>): number {
     const { edited } = this;
@@ -757,6 +775,7 @@ class Operations {
     edited.board = plan.board;
     this.#arms = null;
     edited.copper.push({ expect: plan.expect, nets: plan.nets });
+    this.#thin.push(...plan.thin);
     if (op.op === "remove_copper") {
       for (const net of plan.nets) edited.nets.add(net);
       const left = new Set(copperItems(plan.board).map(({ uuid }) => uuid));

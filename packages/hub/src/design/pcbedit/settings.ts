@@ -109,6 +109,7 @@ export function copperSettings(
     hole,
     holeToHole: holeToHoleRule(settings) ?? HOLE_TO_HOLE,
     minWidth: minTrack ?? 0.1,
+    layout,
   };
 }
 

@@ -232,7 +232,7 @@ export function unknownReturns(out: Verdicts, routed: Routed) {
 }
 
 /** Widths are told to 0.01 mm: nothing is narrow by less than that shows. */
-const isNarrow = (width: number, needed: number) => width <= needed - 0.005;
+export const isNarrow = (width: number, needed: number) => width <= needed - 0.005;
 
 const placeOf = (a: Point, b: Point, layer: string) => [...a, ...b, layer].join(" ");
 
@@ -250,7 +250,7 @@ function ampsFor(fits: (amps: number) => boolean, all: number): number {
 }
 
 /** Says of a weak place what nobody knows of the parts behind it, and which current would tell. */
-function unknownBehind(
+export function unknownBehind(
   routed: Routed,
   { name, row }: RoutedNet,
   isPlace: (item: NetItem) => boolean,
@@ -388,7 +388,7 @@ const LEAST_CAPACITY = 0.01;
 
 const capacityOf = (vias: readonly Via[]) => sum(vias.map(({ drill }) => viaCurrent(drill)));
 
-function terminalsOf(routed: Routed, net: string, all: number): Terminals {
+export function terminalsOf(routed: Routed, net: string, all: number): Terminals {
   const { board, rows } = routed;
   const limits = limitsOn(routed, net);
   const rowOf = (each: string) => rows.get(each);

@@ -1,0 +1,107 @@
+// How thin a track of a net with a heavy current may be: a branch of it to an indicator, a divider or a small converter
+// is as wide as LW-601 wants it for what can flow there. Where nobody knows that, the class's width holds.
+
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { islandsOf, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import { COOL } from "../../ipc.js";
+import type { LayoutRecord } from "../../model.js";
+import { figure, mm } from "../words.js";
+import { isNarrow, terminalsOf, unknownBehind } from "./current.js";
+import { padsIn, type Terminals } from "./flow.js";
+import { routedOf } from "./nets.js";
+import { widthsFor } from "./sizes.js";
+
+/** A track that was asked for thinner than its class. */
+export interface Branch {
+  net: string;
+  width: number;
+  /** Whether it leads to what takes next to nothing: then it may be thin unless something else hangs there, too. */
+  isTap?: boolean;
+  segments: readonly { layer: string; from: Point; to: Point; width: number }[];
+}
+
+/**
+ * Why a track is too thin for what can flow through it, on the board with all that an edit has drawn; null where it may
+ * be so thin.
+ */
+export function branchFault(
+  board: BoardFile,
+  layout: LayoutRecord,
+  { net, width, isTap = false, segments }: Branch,
+): string | null {
+  const routed = routedOf({ board, layout, nets: new Set([net]), deltaT: layout.settings.deltaT });
+  const [own] = routed.nets;
+  // It may be gone again.
+  if (!own) return null;
+  const all = own.row?.current;
+  if (!all && isTap) return null;
+  if (!all)
+    return `How much ${net} carries is not recorded: with its current (layout_edit class), a branch may be thinner.`;
+  // By the ground comes back what every part takes, and by whichever way.
+  if (isGround(net)) return "";
+  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
+  const isOwn = trackTest(segments);
+  const track = items.filter(isOwn);
+  if (track.length === 0) return null;
+  const sides = islandsOf(items.filter((item) => !track.includes(item)))
+    .filter((side) => side.some((item) => track.some((piece) => touch(piece, item))))
+    .map(padsIn);
+  const isOpen = sides.filter((pads) => pads.length > 0).length < 2;
+  if (isOpen && isTap) return null;
+  if (isOpen)
+    return "What flows there is known once it leads to a pad that nothing else joins: draw the whole branch in one call.";
+  const terminals = terminalsOf(routed, net, all);
+  const amps = mostBetween(sides, terminals, all);
+  if (amps >= all - 1e-9) {
+    const fed = sides.filter((pads) => !pads.some(({ id }) => terminals.sources.some((source) => source.has(id))));
+    const isUnknown = fed.flat().some(({ id }) => !terminals.limits.has(id));
+    return isUnknown
+      ? unknownBehind(routed, own, isOwn, "until that is, the class’s width holds")
+      : `All of its ${figure(all)} A may flow there.`;
+  }
+  const needed = widthsFor(routed, own.row!);
+  // Before a narrow pad it may be less.
+  const whole = segments.filter((segment) => segment.width >= width - SAME);
+  const missed = whole.flatMap(({ layer }) => {
+    const least = needed(layer, amps, Math.min(COOL, routed.deltaT));
+    return isNarrow(width, least) ? { layer, least } : [];
+  });
+  const worst = greatest(missed, ({ least }) => least);
+  return worst
+    ? `Up to ${figure(amps, 3)} A may flow there, which take ${mm(Math.ceil(worst.least * 20) / 20)} on ${worst.layer}.`
+    : null;
+}
+
+/**
+ * What can flow between the sides of a track, in A: no more than all but one of them take or give, with what nobody
+ * knows which part takes.
+ */
+function mostBetween(
+  sides: readonly (readonly PadItem[])[],
+  { limits, shared }: Pick<Terminals, "limits" | "shared">,
+  all: number,
+): number {
+  const ampsOf = ({ id }: PadItem) =>
+    Math.min(all, (limits.get(id) ?? all) + sum(shared.map((share) => (share.pads.includes(id) ? share.amps : 0))));
+  const taken = sides.map((side) => sum(side.map(ampsOf)));
+  return Math.min(all, sum(taken) - Math.max(...taken));
+}
+
+/** Tells the tracks that lie where some segments were drawn: a later operation may have merged or cut them. */
+function trackTest(segments: Branch["segments"]): (item: NetItem) => boolean {
+  const isOn = (at: Point, from: Point, to: Point) => segmentDistance(at, from, to) < SAME;
+  return (item) => {
+    if (item.kind !== "track") return false;
+    const [a, b] = [item.points[0]!, item.points.at(-1)!];
+    return segments.some(({ layer, from, to, width }) => {
+      if (!item.layers.has(layer) || Math.abs(item.width - width) > SAME) return false;
+      return (isOn(a, from, to) && isOn(b, from, to)) || (isOn(from, a, b) && isOn(to, a, b));
+    });
+  };
+}
+
+/** In mm. */
+const SAME = 1e-3;
