@@ -33,6 +33,12 @@ export interface DesignIndex {
 
 export type BriefMap = ReadonlyMap<string, BriefIndexEntry>;
 
+export const netShortName = (net: string): string => unescapeNet(lastSegment(net));
+
+/** What a line, of one net or of a pair, is called everywhere: "D+ / D-". */
+export const lineName = (nets: readonly string[], index: Pick<DesignIndex, "display"> | null = null): string =>
+  nets.map((net) => index?.display.get(net) ?? netShortName(net)).join(" / ");
+
 export function designIndex(
   { parts, nets, undrawn = [] }: Netlist,
   onBoard: Iterable<readonly [net: string, onBoard: string]> = [],

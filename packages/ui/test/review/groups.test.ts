@@ -384,16 +384,24 @@ test.each([
   ]);
 });
 
-test("a pair is written as two names, which may hold slashes themselves", () => {
+test("a pair is called as in the impedance tool, though its names may hold slashes themselves", () => {
   const [nets, label] = [["/usb/D+", "/usb/D-"], "/usb/D+//usb/D-"];
   const finding = { severity: "warning", line: label, text: `${label}: 80 Ω` };
   const impedance = { lines: [{ line: { label, nets }, z: [80, 80] }], findings: [finding] };
   const hit = { rule: "LW-609", target: label, text: `${label}: skew 3 mm`, severity: "warning", waived: null };
   const sources = { impedance, layout: { routing: { hits: [hit] } } };
   expect((["impedance", "layout"] as const).map((id) => group(id, sources).rows[0])).toMatchObject([
-    { text: "/usb/D+ / /usb/D-: 80 Ω", meta: "/usb/D+ / /usb/D-" },
-    { text: "/usb/D+ / /usb/D-: skew 3 mm", meta: "LW-609 /usb/D+ / /usb/D-", waive: { target: label } },
+    { text: "D+ / D-: 80 Ω", meta: "D+ / D-" },
+    { text: "D+ / D-: skew 3 mm", meta: "LW-609 D+ / D-", waive: { target: label } },
   ]);
+  // One that no impedance is asked of is known by its nets. Those of one name are told apart.
+  const both = [...nets, "/aux/D+", "/aux/D-"].map((name) => ({ name, netClass: null, nodes: [] }));
+  const split = { ...hit, rule: "LW-105", text: `Pair ${nets.join(" / ")} is split between a and b.` };
+  const index = designIndex({ parts: [], nets: both });
+  expect(group("layout", { index, layout: { routing: { hits: [split] } } }).rows[0]).toMatchObject({
+    text: "Pair usb/D+ / usb/D- is split between a and b.",
+    meta: "LW-105 usb/D+ / usb/D-",
+  });
 });
 
 test("impedance, panel and simulation each lead to their place", () => {

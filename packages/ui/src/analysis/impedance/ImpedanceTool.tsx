@@ -8,6 +8,7 @@ import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/pro
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
 import { classes, ErrorNotice, NetChip, Segmented, Spinner, useDesign, useLayerLabel, useOnChange } from "../../kit.js";
+import { lineName } from "../../lib/design-index.js";
 import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
   calcNote,
@@ -18,7 +19,6 @@ import {
   lineFindingBadges,
   lineForNet,
   lineSeed,
-  netShortName,
   offLabel,
   openStatus,
   type TrackPlace,
@@ -164,7 +164,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
 
 /** The line is lit on the board, so the figure would be read as its own. */
 function notOf(lit: readonly string[], measuring: boolean): string {
-  const line = lit.map(netShortName).join(" / ");
+  const line = lineName(lit);
   return measuring ? `Not ${line} yet: it is still being measured.` : `Not ${line} as it is on the board.`;
 }
 
@@ -205,9 +205,7 @@ function ControlledLines({ report, busy, shown, isWaived, onPick }: ControlledLi
             aria-current={one === shown || undefined}
             onClick={() => onPick(one)}
           >
-            <span className="cut">
-              {one.line.nets.map((net) => index?.display.get(net) ?? netShortName(net)).join(" / ")}
-            </span>
+            <span className="cut">{lineName(one.line.nets, index)}</span>
             <span className={STATUS_TONES[openStatus(one, report.findings, isWaived)]}>{zRangeText(one)}</span>
             {one.line.target && (
               <span className="small muted">

@@ -2,7 +2,6 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { gapsOf, gapText, isCoplanar, isPair, isStripline } from "@gavrovesk/protocol/impedance";
-import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
@@ -16,14 +15,13 @@ import type {
 } from "@gavrovesk/protocol/wire/impedance";
 import { distanceToPath } from "@gavrovesk/viewer/geometry";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
+import { lineName, netShortName } from "../design-index.js";
 import { type Figure, figuresOf } from "../figure.js";
 import { unionBox } from "../marks.js";
 import { BOARD_STACKUP_ID, type CalcForm, defaultTarget, ownMask, STRUCTURE_WORDS } from "./calculator.js";
 
 export const lineForNet = (report: ImpedanceReport | null, net: string | null): LineReport | undefined =>
   report?.lines.find(({ line }) => net !== null && line.nets.includes(net));
-
-export const netShortName = (net: string): string => unescapeNet(lastSegment(net));
 
 export const targetLabel = ({ ohms, tolerance }: NonNullable<ControlledLine["target"]>): string =>
   `${ohms} Ω ${toleranceText(tolerance)}`;
@@ -125,7 +123,7 @@ export function calcNote(
   if (!section) return null;
   const differs = ({ structure, layer, w }: SectionReport) =>
     structure !== "none" && (layer !== section.layer || w !== section.w);
-  const names = report.line.nets.map(netShortName).join(" / ");
+  const names = lineName(report.line.nets);
   const which =
     (why || report.sections.some(differs)) &&
     `This is the ${isPicked ? "picked" : "longest even"} stretch of ${names}: ${rounded(section.length, 1)} mm on ${layerLabel(section.layer)}.`;

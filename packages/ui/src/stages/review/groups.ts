@@ -29,7 +29,7 @@ import { THERMAL_LIMITS_TEXT } from "@gavrovesk/protocol/thermal";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary, UncheckedNeed } from "@gavrovesk/protocol/wire/sim";
-import type { DesignIndex } from "../../lib/design-index.js";
+import { type DesignIndex, lineName } from "../../lib/design-index.js";
 import { type Checked, panelFindings } from "../../lib/fab/findings.js";
 import { dateTimeText, linesOf } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
@@ -140,7 +140,8 @@ export interface ReviewSources {
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
   const { checks, design, index = null, layout, decisions = [], impedance, panel, wrongNumbers } = sources;
   const { rerunning = [] } = sources;
-  const readable = pairsApart(impedance);
+  const targets = [...hitsOf(layout), ...decisions].flatMap(({ target }) => target ?? []);
+  const readable = pairsNamed(impedance, targets, index);
   const groups = [
     design?.sch === null ? checkGroup("erc", [], "—") : ercGroup(checks.erc, index),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
@@ -313,12 +314,33 @@ export const hitsOf = (checks: ReviewSources["layout"]) =>
 
 type Readable = (text: string) => string;
 
-/** Checks name a pair "/usb/D+//usb/D-", where the slash between looks like a part of the names. */
-function pairsApart(impedance: ReviewSources["impedance"]): Readable {
+/**
+ * Checks name a pair "/usb/D+//usb/D-", where the slash between looks like a part of the names, or "/usb/D+ / /usb/D-":
+ * it is called as everywhere else.
+ */
+function pairsNamed(
+  impedance: ReviewSources["impedance"],
+  targets: readonly string[],
+  index: DesignIndex | null,
+): Readable {
   const lines = impedance && impedance !== "loading" ? impedance.lines : [];
-  const pairs = lines.flatMap(({ line }) => (line.nets.length === 2 ? [line.nets.map(unescapeNet)] : []));
-  return (text) =>
-    pairs.reduce((all, nets) => all.replaceAll(nets.join("/"), () => nets.join(" / ")), unescapeNet(text));
+  const pairs = [...lines.map(({ line }) => line.nets), ...targets.map((target) => pairIn(target, index))];
+  const names = new Map(
+    pairs.flatMap((nets) => {
+      const [name, own] = [lineName(nets, index), nets.map(unescapeNet)];
+      return nets.length === 2 ? ["/", " / "].map((between) => [own.join(between), name] as const) : [];
+    }),
+  );
+  return (text) => [...names].reduce((all, [own, name]) => all.replaceAll(own, () => name), unescapeNet(text));
+}
+
+/** The two nets that a target joins by a slash, which their own names may have, too; else none. */
+function pairIn(target: string, index: DesignIndex | null): string[] {
+  for (let at = target.indexOf("/", 1); at > 0; at = target.indexOf("/", at + 1)) {
+    const nets = [target.slice(0, at), target.slice(at + 1)];
+    if (nets.every((net) => index?.nets.has(net))) return nets;
+  }
+  return [];
 }
 
 function layoutGroup(
