@@ -19,7 +19,7 @@ import {
 } from "./hits.js";
 import { PartPreviews, type WantedPictures } from "./PartPreviews.js";
 import { Fact, OutLink, SupplierField } from "./pieces.js";
-import { HitButton, HitList, MoreHits, useLibrarySearch } from "./search.js";
+import { HitButton, HitList, MoreHits, NothingFound, useLibrarySearch } from "./search.js";
 
 export interface LibraryFinderProps {
   projectId: string;
@@ -83,10 +83,11 @@ export function LibraryFinder({ projectId, seed = "", context, onAsk, onAdd }: L
       {result && (
         <div className="group">
           {[inDesign, used, symbols, footprints].flat().length === 0 && (
-            <>
-              <p className="faint">No results.</p>
-              <p className="small faint">Searched: this design, earlier boards and the installed libraries</p>
-            </>
+            <NothingFound
+              text="No results."
+              places="this design, earlier boards and the installed libraries"
+              answer={result}
+            />
           )}
           {inDesign.length > 0 && (
             <>

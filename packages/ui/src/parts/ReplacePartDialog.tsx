@@ -29,7 +29,7 @@ import { chatLabel, chatsText } from "../lib/history.js";
 import { libName } from "../lib/text.js";
 import { foundKey, isAmountFor, libIdOf, ofAmount } from "./hits.js";
 import { DrawnText, Fact, PinNet } from "./pieces.js";
-import { HitButton, HitList, useLibrarySearch } from "./search.js";
+import { HitButton, HitList, NothingFound, useLibrarySearch } from "./search.js";
 import {
   changesFor,
   newPinLabel,
@@ -132,10 +132,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
         )}
       </HitList>
       {answer && text !== info.value && used.length + symbols.length === 0 && (
-        <>
-          <p className="faint">None</p>
-          <p className="small faint">Searched: earlier boards and the installed symbols</p>
-        </>
+        <NothingFound text="None" places="earlier boards and the installed symbols" answer={answer} />
       )}
       <div className="wrap">
         <button type="button" className="button ghost sm" onClick={giveUp}>

@@ -54,6 +54,19 @@ export function useLibrarySearch(projectId: string, text: string, first: number,
   };
 }
 
+/** That nothing was found, and where: no supplier is asked. */
+export function NothingFound({ text, places, answer }: { text: string; places: string; answer: LibrarySearch }) {
+  return (
+    <>
+      <p className="faint">{text}</p>
+      <p className="small faint">
+        Searched: {places}
+        {answer.progress.state === "indexing" && ", as far as indexed"}
+      </p>
+    </>
+  );
+}
+
 /** Below a list that goes on. */
 export function MoreHits({ count, shown: { most, onMore } }: { count: number; shown: Shown }) {
   if (count <= most) return null;
