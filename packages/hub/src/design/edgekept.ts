@@ -15,10 +15,10 @@ const NO_RULE = 0.2;
 
 /**
  * Has a KiCad fill the zones of a board in a scratch copy. They end as far from the edge as their last fills did, unless
- * the project has a rule for it.
+ * the project has a rule for it. `known` is its `keptGap`, for a caller that asked ahead.
  */
-export async function keepingEdge<T>(board: string, fill: () => Promise<T>): Promise<T> {
-  const gap = await keptGap(board);
+export async function keepingEdge<T>(board: string, fill: () => Promise<T>, known = keptGap(board)): Promise<T> {
+  const gap = await known;
   if (gap === null) return fill();
   const rules = board.replace(/kicad_pcb$/, "kicad_dru");
   const kept = `(rule "kept from the edge" (condition "A.Type == 'Zone'") (constraint edge_clearance (min ${gap}mm)))`;

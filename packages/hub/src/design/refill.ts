@@ -66,6 +66,8 @@ export interface FillJob extends Pick<RefillRequest, "major" | "kicad" | "pcbnew
   parity?: boolean;
   /** Tells the same board, if its fills are worth keeping. */
   key?: string;
+  /** The board's `keptGap`, for a caller that asked ahead. */
+  gap?: Promise<number | null>;
 }
 
 /** Whether a board has zones that KiCad fills; rule areas are not among them. */
@@ -145,7 +147,7 @@ export async function fillZones(job: FillJob, signal?: AbortSignal): Promise<str
     await writeFile(file, await unpacked(await known));
     return null;
   }
-  const { fault } = await againIfCrashed(() => keepingEdge(file, () => runFiller(job, signal)));
+  const { fault } = await againIfCrashed(() => keepingEdge(file, () => runFiller(job, signal), job.gap));
   if (fault !== null || key === undefined) return fault;
   const filled = await readFile(file);
   // on a full disk KiCad saves a part and says that it is done (seen in 9.0.2 and 10.0.6)

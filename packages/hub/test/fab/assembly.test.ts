@@ -942,14 +942,11 @@ it("keeps a holder's number when its fuse gets another value, but not that of a 
   expect(await isKept("0154010.DRT", "Fuseholder_Littelfuse_Nano2_154x")).toBe(false);
 });
 
-it("tells which zones the order files have otherwise than the board", async () => {
+it("tells which zones the order files have otherwise than the board", () => {
   const was = new Map(Object.entries({ "GND F.Cu": 1000, "GND B.Cu": 1000, "+5V F.Cu": 4, "VBAT F.Cu": 20 }));
   const is = new Map(Object.entries({ "GND F.Cu": 1000.9, "GND B.Cu": 900, "+5V F.Cu": 4.5, "VIN F.Cu": 30 }));
-  const told = async (gap: number | null) => (await filledAnew(was, is, async () => gap))[0]!.text;
-  expect(await told(null)).toContain(
-    ": GND B.Cu 1000 → 900 mm², VBAT F.Cu 20 → 0 mm², VIN F.Cu 0 → 30 mm². Fill them in",
-  );
-  expect(await told(0.25)).toContain("mm². Set the copper-to-edge rule in KiCad to 0.25 mm first");
-  const unasked = () => expect.fail("the board is read again only for what it has to tell");
-  expect(await filledAnew(was, was, unasked)).toEqual([]);
+  const told = (gap: number | null) => filledAnew(was, is, gap)[0]!.text;
+  expect(told(null)).toContain(": GND B.Cu 1000 → 900 mm², VBAT F.Cu 20 → 0 mm², VIN F.Cu 0 → 30 mm². Fill them in");
+  expect(told(0.25)).toContain("mm². Set the copper-to-edge rule in KiCad to 0.25 mm first");
+  expect(filledAnew(was, was, null)).toEqual([]);
 });

@@ -139,24 +139,23 @@ export const readUnfilled = (fault: string): FabFinding =>
 
 /**
  * Zones may have been filled by another KiCad, or by other rules than the project has now.
- * @param keptGap answers by how much they are kept off the board's edge, in mm, where the project has no rule for that
+ * @param keptGap by which they are kept off the board's edge, in mm, where the project has no rule for that
  */
-export async function filledAnew(
+export function filledAnew(
   was: ReadonlyMap<string, number>,
   is: ReadonlyMap<string, number>,
-  keptGap: () => Promise<number | null>,
-): Promise<FabFinding[]> {
+  keptGap: number | null,
+): FabFinding[] {
   // A plane that lost all its copper is no longer among them.
   const planes = unique([...was.keys(), ...is.keys()]);
   const areas = planes.map((plane) => ({ plane, area: is.get(plane) ?? 0, before: was.get(plane) ?? 0 }));
   const changed = areas.filter(({ area, before }) => Math.abs(area - before) > Math.max(1, SLIGHT * before));
   if (changed.length === 0) return [];
   const told = changed.map(({ plane, area, before }) => `${plane} ${before.toFixed(0)} → ${area.toFixed(0)} mm²`);
-  const gap = await keptGap();
   const way =
-    gap === null
+    keptGap === null
       ? "Fill them in KiCad, too (key B)"
-      : `Set the copper-to-edge rule in KiCad to ${gap} mm first (Board Setup › Constraints), as without it KiCad fills them up to the board’s edge. Then fill them there, too (key B)`;
+      : `Set the copper-to-edge rule in KiCad to ${keptGap} mm first (Board Setup › Constraints), as without it KiCad fills them up to the board’s edge. Then fill them there, too (key B)`;
   const text = `These files have the zones as the board’s rules fill them now, not as the board has them: ${firstFew(told, 3, ", ")}. ${way}, and save: only then its DRC and Vesk’s checks judge the same copper.`;
   return [veskFinding("F-zones", "outputs", "warning", text, "Zones filled anew · fill them in KiCad")];
 }

@@ -33,6 +33,8 @@ export interface PlotJob {
   hasZones: boolean;
   /** Those of the texts that are plotted. */
   fonts: readonly string[];
+  /** How far the zones stay from the edge, in mm, where the project has no rule for it. */
+  gap: Promise<number | null>;
   /** A new folder for the files. */
   out: string;
   /** The settings folder for KiCad's Python. */
@@ -82,7 +84,7 @@ export async function plot<Fills>(
     return { layers, fills };
   };
   const [{ layers: gerbers, fills }, drill] = await Promise.all([
-    fillsToo ? keepingEdge(job.board, ofLayers) : ofLayers(),
+    fillsToo ? keepingEdge(job.board, ofLayers, job.gap) : ofLayers(),
     drilled,
   ]);
   findings.push(...otherFonts(gerbers.stderr, job.fonts));
@@ -101,7 +103,7 @@ export async function plot<Fills>(
  * rules, once the drill files are made: on a large board each KiCad takes gigabytes.
  */
 async function toFill(
-  { kicad, board, hasZones, out, configHome, signal }: PlotJob,
+  { kicad, board, hasZones, out, configHome, gap, signal }: PlotJob,
   drilled: Promise<unknown>,
 ): Promise<() => Promise<FilledBoard>> {
   if (!hasZones) return async () => ({ file: board, fault: null });
@@ -111,7 +113,7 @@ async function toFill(
   await Promise.all([copyFile(board, file), copyBeside(board, folder)]);
   return async () => {
     await drilled;
-    const job = { folder, pcb, major: majorOf(kicad), kicad, pcbnew: null, configHome };
+    const job = { folder, pcb, major: majorOf(kicad), kicad, pcbnew: null, configHome, gap };
     return { file, fault: await fillZones(job, signal) };
   };
 }
@@ -144,8 +146,8 @@ function otherFonts(said: string, plotted: readonly string[]): FabFinding[] {
 }
 
 /** KiCad 9 plots zones as they were last filled, or empty, and says nothing. */
-async function refill({ kicad, board, configHome, signal }: PlotJob): Promise<FabFinding[]> {
-  const by = { major: majorOf(kicad), kicad, pcbnew: kicad, configHome };
+async function refill({ kicad, board, configHome, gap, signal }: PlotJob): Promise<FabFinding[]> {
+  const by = { major: majorOf(kicad), kicad, pcbnew: kicad, configHome, gap };
   const failure = await fillZones({ folder: dirname(board), pcb: basename(board), ...by }, signal);
   if (failure === null) return [];
   const text = `Zones were not refilled: ${failure}. Refill them in KiCad before plotting.`;

@@ -289,6 +289,7 @@ async function make(
     const unsaved = await host.exclusive(projectId, copy, "the reading of the board for its order files");
     const out = join(scratch, "gerber");
     const configHome = join(host.dataDir, "kicad-config");
+    const gap = goesOn(keptGap(board));
     const readFills = async (filled: () => Promise<FilledBoard>) => {
       const { judgedFilled, panel } = await reading;
       if (!judgedFilled) return null;
@@ -298,7 +299,7 @@ async function make(
     const plotted = async ({ major, ...toPlot }: ToPlot) => {
       const kicad = await plotterFor(major, host);
       if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
-      const job = { ...toPlot, kicad, fab: asked.fab, board, out, configHome, signal: stop.signal, tell };
+      const job = { ...toPlot, kicad, fab: asked.fab, board, out, configHome, gap, signal: stop.signal, tell };
       return { kicad, ...(await plot(job, (filled) => goesOn(readFills(filled)))) };
     };
     // KiCad plots while all else is read of the board, which takes seconds on a large one.
@@ -334,7 +335,7 @@ async function make(
     const filled = await fills;
     if (filled) {
       if (filled.fault !== null) findings.push(readUnfilled(filled.fault));
-      findings.push(...(await filledAnew(order.planes, filled.planes, () => keptGap(board))));
+      findings.push(...filledAnew(order.planes, filled.planes, await gap));
       order.open = filled.open;
     }
     const [zip, bom, cpl] = orderFileNames(source);
