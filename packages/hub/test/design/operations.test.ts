@@ -289,7 +289,8 @@ describe("A track thinner than a heavy net's class", () => {
     text.replace(/\(property "Reference" "\w+"\)/, (own) => `${own} (property "Value" "${value}")`);
   const on = boardOf(
     part("J1", "0 0", ["VIN", "0 0"], ["GND", "0 5"]),
-    part("F1", "10 0", ["VIN", "0 0"], ["VHEAT", "5 0"]),
+    // A fuse holder has two pins at each end.
+    part("F1", "10 0", ["VIN", "0 0"], ["VHEAT", "5 0"], ["VHEAT", "5 -5"]).replace('pad "3"', 'pad "2"'),
     part("J2", "30 0", ["VHEAT", "0 0"], ["HEAT-", "0 -5"]),
     part("Q1", "40 -5", ["HEAT-", "0 0"], ["GND", "0 5"]),
     part(
@@ -388,8 +389,9 @@ describe("A track thinner than a heavy net's class", () => {
     ],
     [
       "a branch thinner than it needs",
-      [heavy(), toConverter(0.12)],
-      /Up to 0.6 A may flow there, which take 0.15 mm on F.Cu/,
+      [heavy(), toConverter(0.5)],
+      /Up to 3 A may flow there, which take 0.9 mm on F.Cu/,
+      3,
     ],
     [
       "a branch of which nobody knows",

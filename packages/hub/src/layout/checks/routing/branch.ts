@@ -3,15 +3,16 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { islandsOf, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { COOL } from "../../ipc.js";
 import type { LayoutRecord } from "../../model.js";
+import { padName, padsByNet } from "../survey.js";
 import { figure, mm } from "../words.js";
 import { isNarrow, terminalsOf, unknownBehind } from "./current.js";
 import { padsIn, type Terminals } from "./flow.js";
-import { routedOf } from "./nets.js";
+import { type Routed, routedOf } from "./nets.js";
 import { widthsFor } from "./sizes.js";
 
 /** A track that was asked for thinner than its class. */
@@ -54,7 +55,7 @@ export function branchFault(
   if (isOpen)
     return "What flows there is known once it leads to a pad that nothing else joins: draw the whole branch in one call.";
   const terminals = terminalsOf(routed, net, all);
-  const amps = mostBetween(sides, terminals, all);
+  const amps = mostBetween(sides, mostAt(routed, net, terminals, all), all);
   if (amps >= all - 1e-9) {
     const fed = sides.filter((pads) => !pads.some(({ id }) => terminals.sources.some((source) => source.has(id))));
     const isUnknown = fed.flat().some(({ id }) => !terminals.limits.has(id));
@@ -66,7 +67,7 @@ export function branchFault(
   // Before a narrow pad it may be less.
   const whole = segments.filter((segment) => segment.width >= width - SAME);
   const missed = whole.flatMap(({ layer }) => {
-    const least = needed(layer, amps, Math.min(COOL, routed.deltaT));
+    const least = needed(layer, amps, routed.deltaT);
     return isNarrow(width, least) ? { layer, least } : [];
   });
   const worst = greatest(missed, ({ least }) => least);
@@ -76,18 +77,24 @@ export function branchFault(
 }
 
 /**
- * What can flow between the sides of a track, in A: no more than all but one of them take or give, with what nobody
- * knows which part takes.
+ * What can flow between the sides of a track, in A: no more than all but one of them take or give. All of a part's
+ * current may flow by any of its pads, as the others may not be joined yet.
  */
-function mostBetween(
-  sides: readonly (readonly PadItem[])[],
-  { limits, shared }: Pick<Terminals, "limits" | "shared">,
-  all: number,
-): number {
-  const ampsOf = ({ id }: PadItem) =>
-    Math.min(all, (limits.get(id) ?? all) + sum(shared.map((share) => (share.pads.includes(id) ? share.amps : 0))));
-  const taken = sides.map((side) => sum(side.map(ampsOf)));
+function mostBetween(sides: readonly (readonly PadItem[])[], ampsOf: (pad: string) => number, all: number): number {
+  const taken = sides.map((side) => {
+    const byPart = groupBy(side, ({ id }) => refOf(id));
+    return sum([...byPart.values()].map((pads) => Math.max(...pads.map(({ id }) => ampsOf(id)))));
+  });
   return Math.min(all, sum(taken) - Math.max(...taken));
+}
+
+/** What can flow through each pad of a net, with what nobody knows which part takes. */
+function mostAt({ board }: Routed, net: string, { limits, shared }: Terminals, all: number): (pad: string) => number {
+  const own = (pad: string) =>
+    Math.min(all, (limits.get(pad) ?? all) + sum(shared.map(({ pads, amps }) => (pads.includes(pad) ? amps : 0))));
+  const byPart = groupBy((padsByNet(board).get(net) ?? []).map(padName), refOf);
+  const ofPart = new Map([...byPart].map(([ref, pads]) => [ref, Math.min(all, sum(pads.map(own)))]));
+  return (pad) => (own(pad) > 0 ? ofPart.get(refOf(pad))! : 0);
 }
 
 /** Tells the tracks that lie where some segments were drawn: a later operation may have merged or cut them. */
