@@ -30,6 +30,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { pinWidth, singly } from "../design/copper/width.js";
 import type { PcbOp } from "../design/types.js";
 import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
+import { branchesOn } from "./checks/routing/branch.js";
 import { runsUnder } from "./checks/routing/crossings.js";
 import { mostRound } from "./checks/routing/farfed.js";
 import { BARE, isUsb } from "./checks/routing/nets.js";
@@ -165,7 +166,7 @@ export function stepSpec(
       layers,
       viaBudget,
       refs,
-      geometry: stepGeometry(nets, layout, settings, board),
+      geometry: stepGeometry(nets, layout, settings, board, layers),
       ...(returns.length > 0 && { returns }),
       ...(quiet && { quiet }),
       ...(lines && { lines }),
@@ -204,6 +205,7 @@ export function stepGeometry(
   layout: LayoutRecord,
   settings: CopperSettings,
   board: BoardFile | null = null,
+  layers: readonly string[] = [],
 ): RouteStepSpec["geometry"] {
   const paired = pairsAmong(nets, layout).flat();
   return new Map(
@@ -218,6 +220,8 @@ export function stepGeometry(
       // What leads to one via may lead past it to the next.
       const drops = [2, 1].map((count) => classWidth(count * viaCurrent(via.drill), COOL, width));
       const dropWidths = unique(drops.filter((drop) => drop > width));
+      const branches =
+        board && !padsOnly ? branchesOn(board, layout, net, layers, 2 * settings.geometry(null).width) : null;
       // Between the doubled pads of a socket there is only room for a signal's track.
       const line = singly(geometry).width;
       return [
@@ -231,6 +235,7 @@ export function stepGeometry(
           ...(decoupled && { decoupled }),
           ...(narrowest !== undefined && { pinWidth: narrowest }),
           ...(padsOnly && { padsOnly }),
+          ...(branches && { branches }),
           ...(guarded && { guarded }),
         },
       ];
@@ -639,14 +644,21 @@ function offLayersNote(off: readonly FailedConnection[], isPlane: boolean): stri
 
 /** What was not drawn, why, and what is near it. */
 export function undrawnText(failed: FailedConnection): string {
-  const { net, from, to, why, obstacles, closedBy } = failed;
+  const { net, from, to, obstacles, closedBy } = failed;
   const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
   // Where tracks alone close its way, no part has to move before these have been drawn again.
-  return `${net} ${from} → ${to}: ${closedBy?.length ? why : whyWithParts(failed)}${near}`;
+  return `${net} ${from} → ${to}: ${closedBy?.length ? whyAtWidth(failed) : whyWithParts(failed)}${near}`;
 }
 
 /** Why a connection has no way, and which parts bar it. */
-export const whyWithParts = ({ why, without = [] }: Pick<FailedConnection, "why" | "without">): string =>
+export const whyWithParts = ({
+  without = [],
+  ...failed
+}: Pick<FailedConnection, "why" | "width" | "without">): string =>
   without.length > 0
-    ? `${why}; there is one without ${without.join(", ")}: place ${without.length > 1 ? "them" : "that"} elsewhere`
-    : why;
+    ? `${whyAtWidth(failed)}; there is one without ${without.join(", ")}: place ${without.length > 1 ? "them" : "that"} elsewhere`
+    : whyAtWidth(failed);
+
+/** Where a heavy current wants a wide track, nothing may seem to be in its way. */
+const whyAtWidth = ({ why, width }: Pick<FailedConnection, "why" | "width">): string =>
+  width === undefined ? why : `${why} for a track ${width} mm wide`;

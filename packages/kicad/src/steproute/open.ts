@@ -121,7 +121,11 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       const parts = islands.map((items) => (spec.cutOff ? [items] : byCurrent(spec, items, isThin)));
       const thinlyJoined = new Set(parts.flatMap(([, ...others]) => others));
       const open = toPlane(board, spec, { net, islands: parts.flat(), plane, thinlyJoined });
-      return open.map((each) => asStood(spec, each));
+      return open.map((each) => {
+        const piece = parts.flat().find((items) => items.some(({ kind, id }) => kind === "pad" && id === each.a.name));
+        const thinner = piece && !each.width ? branchWidth(spec, net, [piece]) : undefined;
+        return { ...asStood(spec, each), ...(thinner && { thinner }) };
+      });
     }
     return links(board, spec, net, islands);
   });
@@ -342,8 +346,16 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const isOut = (link === farthest || isSensed(spec, link)) && staysPut(spec, net) && !isPaired(spec, net);
     const meant = isOut ? fromWaysOut(spec, nearest, joins, i, feeding) : undefined;
     const direct = thin === undefined && wider.length === 0 ? directWays(spec, net, pads) : [];
+    const thinner =
+      thin === undefined
+        ? branchWidth(
+            spec,
+            net,
+            joins[i]!.map((piece) => [...sideOf(joins, i, piece)].flat()),
+          )
+        : undefined;
     return {
-      ...{ ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }) },
+      ...{ ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }), ...(thinner && { thinner }) },
       ...(direct.length > 0 && { direct }),
     };
   });
@@ -378,6 +390,17 @@ function thinTo(spec: RouteStepSpec, { a, b }: UnroutedLink, joins: readonly Pie
     return thinFrom(spec, side) ?? [];
   });
   return widths.length > 0 ? Math.min(...widths) : undefined;
+}
+
+/** How wide a track between some sides of a net is at least, where less can flow there than the net carries. */
+function branchWidth(spec: RouteStepSpec, net: string, sides: readonly (readonly NetItem[])[]): number | undefined {
+  const { width, branches } = sizeOf(spec, net);
+  if (!branches) return undefined;
+  const most = sides.map((items) =>
+    sum(items.map(({ kind, id }) => (kind === "pad" ? (branches.amps.get(id) ?? Number.POSITIVE_INFINITY) : 0))),
+  );
+  const own = branches.widths.find(({ amps }) => amps >= Math.min(...most) - 1e-9);
+  return own && own.width < width ? own.width : undefined;
 }
 
 /** How many vias what can flow over a link fills, where less flows to one side of it than its net carries. */

@@ -247,11 +247,12 @@ export function drawMissing(
   const ends = endsOf(work.connections[i]!);
   if (isOver(work.spec)) return notTried(ends);
   const firstAcross: FirstAcross = { crossed: new Set() };
-  const isLed = draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i);
+  const isLed =
+    draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i) || drawThinner(work, i, NEAR);
   if (isLed) shareNearer(work, i);
   if (isLed || takeUp(work, i, firstAcross) || orElse(firstAcross.crossed)) return null;
   const found = draw(work, i, FAR);
-  if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
+  if (found.ok || drawThinner(work, i, FAR) || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
   if (connection.isThin) return { ...ends, why: `${found.why}; ${THIN}`, obstacles: [], isThin: true };
   const avoid = endsToAvoid(work.spec, connection);
@@ -270,6 +271,7 @@ export function drawMissing(
   const barring = mayLook ? barredBy(work, connection, across.size > 0, shut) : null;
   const barred = !barring && across.size > 0 ? barredInTurn(work, i, firstAcross) : barring;
   return {
+    ...(found.states > 0 && { width: connection.thinner ?? connection.width ?? size.width }),
     ...{ ...ends, why: found.why, obstacles: near.length > 0 ? near.slice(0, MOST_NAMED) : found.obstacles },
     ...(found.offLayers !== undefined && { offLayers: found.offLayers }),
     ...barred,
@@ -501,6 +503,16 @@ function drawBack(work: Work, i: number): boolean {
   if (!b || rest.orDrop || work.states >= ENOUGH) return false;
   const connection = { ...rest, a: b, b: rest.a };
   const found = search(work, connection, FINE);
+  if (found.ok) place(work, i, connection, found);
+  return found.ok;
+}
+
+/** Draws a branch that carries less than its net as wide as that wants it: there may be no room for more. */
+function drawThinner(work: Work, i: number, corridors: readonly Corridor[]): boolean {
+  const { thinner, ...usual } = work.connections[i]!;
+  if (thinner === undefined) return false;
+  const connection = { ...usual, width: thinner };
+  const found = search(work, connection, corridors);
   if (found.ok) place(work, i, connection, found);
   return found.ok;
 }

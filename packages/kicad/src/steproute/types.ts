@@ -146,10 +146,18 @@ export interface NetSize {
   decoupled?: boolean;
   /** How narrow such a track may be where nothing wider leads there directly. */
   pinWidth?: number;
+  /** For a net with a heavy current: what can flow through its pads, in A by REF.PIN, and how wide that wants tracks. */
+  branches?: { amps: ReadonlyMap<string, number>; widths: readonly BranchWidth[] };
   /** For a net with an impedance target or ESD parts, and for both of a pair: no track of theirs ends on another. */
   padsOnly?: boolean;
   /** The connectors by which a surge comes in, and the ESD parts that it is to meet before all others. */
   guarded?: { entries: readonly string[]; guards: readonly string[] };
+}
+
+/** So wide is a track through which no more than so much can flow, in mm and A; the least comes first. */
+export interface BranchWidth {
+  amps: number;
+  width: number;
 }
 
 export interface ConnectionEnd {
@@ -206,6 +214,8 @@ export interface StepConnection {
   own?: readonly string[];
   /** Searched instead of the net's track width. */
   width?: number;
+  /** How wide it may be at least for what can flow there, in mm, where its net's width finds no way. */
+  thinner?: number;
   /** Whether tracks join its ends already, but are as thin as those to taps. */
   isThin?: boolean;
   /** Whether it measures a current, though it begins on other copper than the pin that does. */
@@ -313,6 +323,8 @@ export interface FailedConnection {
   from: string;
   to: string;
   why: string;
+  /** How wide a track was looked for, in mm. */
+  width?: number;
   /** What lies in the way, five at most. */
   obstacles: string[];
   /** The step's time was over before all its ways were tried: why it is open is not known. */

@@ -82,11 +82,12 @@ export function connectJob(
   return { spec, rules: rulesOf(settings) };
 }
 
-/** Throws what there is to say of a search that found no way. */
-export function refuseSearch({ error, obstacles }: ConnectResult & { ok: false }): never {
-  if (obstacles.length === 0) throw new EditError(`${error} Give the path with track.`);
+/** Throws what there is to say of a search that found no way. `wide` is its track's width where that is no signal's. */
+export function refuseSearch({ error, obstacles }: ConnectResult & { ok: false }, wide?: number): never {
+  const sought = wide === undefined ? "" : ` Its track is ${wide} mm wide.`;
+  if (obstacles.length === 0) throw new EditError(`${error}${sought} Give the path with track.`);
   throw new EditError({
-    text: `${error} Nearest the guide:`,
+    text: `${error}${sought} Nearest the guide:`,
     found: obstacles,
     help: "Add through points round them, widen the corridor, or give the path with track.",
   });

@@ -160,7 +160,10 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
   const { net, from, to } = op;
   const layer = connectLayer(run.board, op);
   const found = searched ?? searchWay(run, { ...op, layer });
-  if (!found.ok) refuseSearch(found);
+  if (!found.ok) {
+    const { width } = connectWidth(run.board, { ...op, layer }, run.settings);
+    refuseSearch(found, width > run.settings.geometry(null).width ? width : undefined);
+  }
   const { width, neck, isTap, refusals } = connectWidth(run.board, { ...op, layer }, run.settings, found.points);
   const built = buildTrack(run.board, {
     net,

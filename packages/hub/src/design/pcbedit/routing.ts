@@ -3,7 +3,7 @@
 
 import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity, hasPad, islandsByNet } from "@gavrovesk/kicad/connectivity";
-import { type CopperItem, copperItems, looseCopper, padsOf } from "@gavrovesk/kicad/route";
+import { type CopperItem, copperItems, looseCopper, padsOf, segmentsOf } from "@gavrovesk/kicad/route";
 import {
   dropsIn,
   dropsOn,
@@ -31,6 +31,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { backVias, bypassNote, bypassVias, cutOffNote, cutOffPads, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
 import { plannedPins } from "../../layout/checks/floor.js";
+import { branchFault } from "../../layout/checks/routing/branch.js";
 import { farPinNote, farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { nodesLedFar } from "../../layout/checks/routing/nodeways.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
@@ -253,7 +254,11 @@ async function draw(
   const freed = (board: BoardFile, spec: RouteStepSpec, others: readonly string[]) =>
     freedOffLoop(board, spec, rules, others, signal);
   const tools = { route, redraw, without, specOf, freed, drops };
-  const found = await routeWithRoom(board, spec, settings, layout, tools, signal);
+  const tried = await routeWithRoom(board, spec, settings, layout, tools, signal);
+  // Other ways may have ended on a branch, and lead more through it than it was drawn for.
+  const found = overloaded(tried.result, layout)
+    ? await routeWithRoom(board, withoutBranches(spec), settings, layout, tools, signal)
+    : tried;
   const sizes = geometryOf(unique(found.result.drawn.map(({ net }) => net)));
   const replaced = [...found.gone, ...givenTo(found.result.drawn)];
   const sized = { ...spec, geometry: sizes };
@@ -430,6 +435,19 @@ async function draw(
   ];
   return { ok: true, ops, notes, nets: step.nets };
 }
+
+/** Whether more can flow through a branch than the width for which it was drawn allows. */
+const overloaded = ({ board, drawn }: WholeStep, layout: LayoutRecord): boolean =>
+  drawn.some(({ net, width, path, connection }) => {
+    if (width === undefined || width !== connection?.thinner) return false;
+    const segments = path.flatMap((leg) => ("via" in leg ? [] : segmentsOf(leg, width)));
+    return branchFault(board, layout, { net, width, isTap: true, segments }) !== null;
+  });
+
+const withoutBranches = (spec: RouteStepSpec): RouteStepSpec => ({
+  ...spec,
+  geometry: new Map([...spec.geometry].map(([net, { branches: _, ...size }]) => [net, size])),
+});
 
 /**
  * A drawn step without what of its ways joins nothing that other copper of their net doesn't. What they replace is none:

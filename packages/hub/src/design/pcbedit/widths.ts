@@ -87,7 +87,10 @@ export function widthNotes(
   const ways = routed.flatMap((route) => {
     const { net, from, to, connection, width = geometry(net).width } = route;
     const ends = `${from} → ${to || "its plane"}`;
-    return connection ? { net, ends, width, stood: connection.wider?.[0]?.width, atPin: isDirect(route) } : [];
+    const isBranch = width === connection?.thinner;
+    return connection
+      ? { net, ends, width, stood: connection.wider?.[0]?.width, atPin: isDirect(route), isBranch }
+      : [];
   });
   const asNarrow = unique(routed.map(({ net }) => net)).flatMap((net) => {
     const kept = narrow.get(net);
@@ -95,11 +98,12 @@ export function widthNotes(
   });
   const all = ways.flatMap(({ stood, ...way }) => (stood === undefined ? [] : { ...way, stood }));
   const narrower = ways.filter(({ net, width, stood }) => stood === undefined && width < geometry(net).width);
-  const [atPins, thin] = [true, false].map((atPin) =>
-    narrower.flatMap(({ net, ends, width, ...way }) =>
-      way.atPin === atPin ? `${net} ${ends}, ${width} mm (its class: ${geometry(net).width} mm)` : [],
+  const kindOf = ({ atPin, isBranch }: (typeof narrower)[number]) => (atPin ? "pin" : isBranch ? "branch" : "tap");
+  const [atPins, branches, thin] = ["pin", "branch", "tap"].map((kind) =>
+    narrower.flatMap((way) =>
+      kindOf(way) === kind ? `${way.net} ${way.ends}, ${way.width} mm (its class: ${geometry(way.net).width} mm)` : [],
     ),
-  ) as [string[], string[]];
+  ) as [string[], string[], string[]];
   const kept = all.filter(({ net, width, stood }) => width >= stood && width > geometry(net).width);
   const thinner = all.filter(({ width, stood }) => width < stood);
   const beside = routed.flatMap(({ net, from, to, connection }) =>
@@ -112,6 +116,11 @@ export function widthNotes(
     ...(thin.length > 0
       ? [
           `As narrow as a signal’s, since they lead to mere inputs, pull-ups, dividers or the like: ${firstFew(thin, SHOWN, "; ")}. connect with a width draws one wider.`,
+        ]
+      : []),
+    ...(branches.length > 0
+      ? [
+          `As wide as what can flow there wants them, since their class’s width found no way: ${firstFew(branches, SHOWN, "; ")}.`,
         ]
       : []),
     ...(atPins.length > 0

@@ -3,10 +3,12 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { islandsOf, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
-import { refOf } from "@gavrovesk/kicad/steproute";
+import { type NetSize, refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import { CARRYING, widthForKind } from "../../ipc.js";
 import type { LayoutRecord } from "../../model.js";
 import { padName, padsByNet } from "../survey.js";
 import { figure, mm } from "../words.js";
@@ -74,6 +76,35 @@ export function branchFault(
   return worst
     ? `Up to ${figure(amps, 3)} A may flow there, which take ${mm(Math.ceil(worst.least * 20) / 20)} on ${worst.layer}.`
     : null;
+}
+
+/** Such steps a branch's current is rounded up to, in A. */
+const STEPS = [0.25, 0.5, 1, 1.5, 2, 3, 4, 5, 7, 10, 15, 20, 30];
+
+/**
+ * What can flow through a net's pads, and how wide the router draws its branches for that on some layers; null where
+ * nobody knows. None is as thin as `floor`: what is as narrow as a signal's track only leads to taps.
+ */
+export function branchesOn(
+  board: BoardFile,
+  layout: LayoutRecord,
+  net: string,
+  layers: readonly string[],
+  floor: number,
+): NonNullable<NetSize["branches"]> | null {
+  const row = layout.classes.find(({ nets }) => nets.includes(net));
+  const all = row?.current;
+  if (!all || !CARRYING.includes(row.kind) || isGround(net) || (row.width ?? 0) <= floor) return null;
+  const { deltaT } = layout.settings;
+  const routed = routedOf({ board, layout, nets: new Set([net]), deltaT });
+  const ampsOf = mostAt(routed, net, terminalsOf(routed, net, all), all);
+  const needed = widthsFor(routed, row);
+  const widths = STEPS.filter((amps) => amps < all).map((amps) => {
+    const most = Math.max(widthForKind(row.kind, amps, deltaT, floor), ...layers.map((on) => needed(on, amps, deltaT)));
+    return { amps, width: round3(Math.ceil(most * 20 - 1e-6) / 20) };
+  });
+  const pads = (padsByNet(board).get(net) ?? []).map(padName);
+  return { amps: new Map(pads.map((pad) => [pad, ampsOf(pad)])), widths };
 }
 
 /**
