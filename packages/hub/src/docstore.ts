@@ -4,7 +4,7 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { writeNew } from "./design/write/place.js";
 import { Trash, trashOf } from "./design/write/trash.js";
-import { ConflictError, writeCheck, writeFiles } from "./design/write.js";
+import { ConflictError, writeCheck, writeFiles, writeWitness } from "./design/write.js";
 import { DocumentChain } from "./docstore/chain.js";
 import { type Following, withNewNames } from "./docstore/newnames.js";
 import * as turns from "./docstore/turns.js";
@@ -12,6 +12,7 @@ import {
   type ChangeContext,
   type Current,
   type Doc,
+  type DocChanged,
   type DocItem,
   type DocumentFiles,
   type DocumentOrigin,
@@ -56,6 +57,16 @@ interface Memory<I> {
   mdRecorded: string | null;
 }
 
+/** A revision that is being written, from before its first file until it is told. */
+interface Writing {
+  /** The chain's newest version before, and the one to come; null for one that could not be recorded whole. */
+  head: string | null;
+  commit: string | null;
+  json: { was: string | null; is: string };
+  md: { was: string | null; is: string; text: string };
+  told: readonly DocChanged[];
+}
+
 /** One revision to be written. */
 export interface Revision<D> {
   source: DocSource;
@@ -77,6 +88,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   readonly #known = new Map<string, { source: DocumentOrigin; doc: D }>();
   readonly #queues = new Map<string, Promise<unknown>>();
   readonly #seen = new Map<string, Map<string, number>>();
+  /** By project: what a killed hub, or a write that failed half-way, left untold is settled before the next read. */
+  readonly #settling = new Map<string, Promise<void>>();
   readonly #waiting = new Map<string, { timer: NodeJS.Timeout; done: Promise<void>; finish(): void }>();
 
   constructor(host: DocumentStoreHost, spec: DocumentSpec<D, I>) {
@@ -99,6 +112,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const { spec } = this;
     const root = this.host.root(projectId);
     await requireFolder(root);
+    // A look at the document goes on; the next change or look for changes outside fails on it.
+    await this.#settleWrite(projectId).catch(() => {});
     const disk = await readFiles(root, spec.json, spec.md);
     const memory = await this.#memory(projectId, disk);
     const found = await this.#read(projectId, disk, memory);
@@ -498,6 +513,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
 
   /** The document now, after recording what was changed outside the product. */
   async settled(projectId: string): Promise<Current<D>> {
+    await this.#settleWrite(projectId);
     const current = await this.current(projectId);
     const memory = await this.#memories.get(projectId)!;
     const { disk, invalid } = current;
@@ -543,13 +559,14 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
         this.#markOutside(doc, id, bumped);
       }
       doc.rev = rev;
-      this.#tell(projectId, doc, {
+      const told = this.#changed(projectId, doc, {
         source: "outside",
         context: { by: { kind: "outside" }, threadId: null, turnId: null },
         changes,
         before: head,
         after: moved ? commit : null,
       });
+      this.host.commit(told);
       if (moved) current.head = commit;
     }
     memory.lastWritten = disk.jsonHash;
@@ -620,45 +637,97 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     // What does not read is kept in the trash when there is no history to keep it.
     if (commit === null && current.invalid && disk.json)
       await writeNew(await new Trash(trashOf(disk.root)).place(spec.json), disk.json, 0o644);
-    await writeFiles(disk.root, [
-      { path: spec.json, data: json, expect: disk.jsonHash },
-      { path: spec.md, data: md, expect: disk.mdHash },
-    ]);
-    const memory = await this.#memories.get(projectId)!;
-    Object.assign(memory, {
-      lastWritten: sha256(json),
-      lastMd: sha256(md),
-      bumped: new Map(),
-      unreadable: null,
-      mdRecorded: null,
-    });
-    this.#known.set(projectId, { source: "json", doc: next });
-
-    const complete = commit !== null && (!migration || migrated !== null);
-    const moved = complete && (await chain.advance(projectId, commit, head));
+    const told = [this.#changed(projectId, next, { ...revision, before: parent, after: commit })];
     if (migration)
-      this.#tell(projectId, migration, {
-        source: "migrate",
-        context: { by: { kind: "outside" }, threadId: null, turnId: null },
-        changes: spec.diff(spec.empty(), migration),
-        before: head,
-        after: moved ? migrated : null,
-      });
-    this.#tell(projectId, next, { ...revision, before: moved ? parent : head, after: moved ? commit : null });
+      told.unshift(
+        this.#changed(projectId, migration, {
+          source: "migrate",
+          context: { by: { kind: "outside" }, threadId: null, turnId: null },
+          changes: spec.diff(spec.empty(), migration),
+          before: head,
+          after: migrated,
+        }),
+      );
+    const writing: Writing = {
+      head,
+      commit: migration && migrated === null ? null : commit,
+      json: { was: disk.jsonHash, is: sha256(json) },
+      md: { was: disk.mdHash, is: sha256(md), text: md },
+      told,
+    };
+    await this.host.notes.write(projectId, spec.name, writing);
+    try {
+      await writeFiles(disk.root, [
+        { path: spec.json, data: json, expect: disk.jsonHash },
+        { path: spec.md, data: md, expect: disk.mdHash },
+      ]);
+      this.#known.set(projectId, { source: "json", doc: next });
+      await this.#tellWritten(projectId, writing);
+    } catch (error) {
+      this.#settling.delete(projectId);
+      throw error;
+    }
   }
 
-  #tell(
+  /** Ends a write that was cut off: what reached the document is its author's change, and else there was none. */
+  #settleWrite(projectId: string): Promise<void> {
+    let settling = this.#settling.get(projectId);
+    if (!settling) {
+      // Whose call is the first to look doesn't matter, also where that may not write.
+      settling = writeCheck.exit(() => writeWitness.exit(() => this.#finishWrite(projectId)));
+      this.#settling.set(projectId, settling);
+      settling.catch(() => this.#settling.delete(projectId));
+    }
+    return settling;
+  }
+
+  async #finishWrite(projectId: string): Promise<void> {
+    const { host, spec } = this;
+    const writing = await host.notes.read<Writing>(projectId, spec.name);
+    if (!writing) return;
+    const root = host.root(projectId);
+    await requireFolder(root);
+    const disk = await readFiles(root, spec.json, spec.md);
+    const { md, told } = writing;
+    const isTold = this.#knownRev(projectId) >= told.at(-1)!.rev;
+    if (isTold || !this.#isWritten(disk, writing)) return host.notes.drop(projectId, spec.name);
+    if (disk.mdHash === md.was && md.was !== md.is)
+      await writeFiles(disk.root, [{ path: spec.md, data: md.text, expect: md.was }]);
+    await this.#tellWritten(projectId, writing);
+  }
+
+  /** Somebody may have edited the document since, which then still has the revision's number. */
+  #isWritten({ json: bytes, jsonHash, mdHash }: DocumentFiles, { json, md, told }: Writing): boolean {
+    if (jsonHash === json.is || (mdHash === md.is && md.is !== md.was)) return true;
+    const read = bytes && jsonHash !== json.was && this.#parse(bytes);
+    return read ? read.ok && read.doc.rev === told.at(-1)!.rev : false;
+  }
+
+  /** Tells a revision whose files are written, and leads the chain to it. */
+  async #tellWritten(projectId: string, { head, commit, json, md, told }: Writing): Promise<void> {
+    const { chain, host, spec } = this;
+    const written = { lastWritten: json.is, lastMd: md.is, bumped: new Map(), unreadable: null, mdRecorded: null };
+    Object.assign((await this.#memories.get(projectId)) ?? {}, written);
+    const moved =
+      commit !== null && ((await chain.advance(projectId, commit, head)) || (await chain.head(projectId)) === commit);
+    for (const revision of told)
+      if (revision.rev > this.#knownRev(projectId))
+        host.commit(moved ? revision : { ...revision, before: head, after: null });
+    await host.notes.drop(projectId, spec.name);
+  }
+
+  #changed(
     projectId: string,
     doc: D,
     revision: Omit<Revision<D>, "migration" | "extra"> & { before: string | null; after: string | null },
-  ): void {
+  ): DocChanged {
     const { source, context, changes, before, after, undo, turns = [] } = revision;
     const shown = source === "edit" && context.turnId !== null ? changes : changes.slice(0, MAX_CHANGES);
     const more = changes.length - shown.length;
     const fields: DocRevision = { projectId, ...context, source, rev: doc.rev, before, after, changes: shown, more };
     if (undo) fields.undo = undo;
     if (turns.length > 0) fields.turns = turns;
-    this.host.commit(this.spec.changed(fields, doc));
+    return this.spec.changed(fields, doc);
   }
 }
 

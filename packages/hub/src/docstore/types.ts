@@ -7,6 +7,9 @@ import type { Chain, DesignHistory } from "../history.js";
 
 export type { ChangeOp, DocChange };
 
+/** What tells a document's new revision. */
+export type DocChanged = EventBody<"BriefChanged" | "LayoutChanged" | "SimChanged">;
+
 /** A document: the store knows only its revision number, 0 for one never written. */
 export interface Doc {
   rev: number;
@@ -69,7 +72,7 @@ export interface DocumentSpec<D extends Doc, I extends DocItem> {
   /** Refuses a turn that did not change the document. */
   noTurn: string;
   /** The changed event, from the fields that all kinds share. */
-  changed(revision: DocRevision, doc: D): EventBody;
+  changed(revision: DocRevision, doc: D): DocChanged;
   unreadable(projectId: string, invalid: Invalid): EventBody;
   mdEdited(projectId: string, commit: string | null): EventBody;
   /** For a kind that may come as Markdown alone, written by hand. */
@@ -79,12 +82,21 @@ export interface DocumentSpec<D extends Doc, I extends DocItem> {
   };
 }
 
+export interface DocumentNotes {
+  read<Note extends object>(projectId: string, name: string): Promise<Note | null>;
+  /** Never fails, as the next. */
+  write(projectId: string, name: string, note: object): Promise<void>;
+  drop(projectId: string, name: string): Promise<void>;
+}
+
 export interface DocumentStoreHost {
   state(): HubState;
   /** Fails with "Project not found.". */
   root(projectId: string): string;
   history(projectId: string): DesignHistory;
   commit(body: EventBody): unknown;
+  /** A note on disk of what is being written, by the project and the document's name: it outlives a killed hub. */
+  notes: DocumentNotes;
   /** The time as the log has it; without it, the computer's. */
   now?(): number;
 }

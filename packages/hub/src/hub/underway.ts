@@ -71,17 +71,17 @@ export function notingWritten<T>(hub: Hub, projectId: string, id: string, run: (
   const { root } = requireProject(hub, projectId);
   const witness = writeWitness.getStore();
   return writeWitness.run(async (folder, paths, writes) => {
-    const note = folder === root ? await readNote(hub, id).catch(() => null) : null;
+    const note = folder === root ? await readNote<UnderWay>(hub, id).catch(() => null) : null;
     if (note?.writes.every(({ path }) => paths.includes(path))) await writeNote(hub, id, { ...note, isWritten: true });
     await witness?.(folder, paths, writes);
   }, run);
 }
 
-/** A restore's note goes by its project's id, an agent's edit by its chat's. */
+/** A restore's note goes by its project's id, an agent's edit by its chat's, a document's by both its names. */
 const noteFile = (hub: Hub, id: string): string => join(hub.restoresRoot, `${id}.json`);
 
 /** Never fails: it must keep nobody from writing. */
-export async function writeNote(hub: Hub, id: string, note: UnderWay): Promise<void> {
+export async function writeNote(hub: Hub, id: string, note: object): Promise<void> {
   const file = noteFile(hub, id);
   const write = async () => {
     replacePrivate(file, JSON.stringify(note));
@@ -90,7 +90,7 @@ export async function writeNote(hub: Hub, id: string, note: UnderWay): Promise<v
   await write().catch(logFailure("Noting a change"));
 }
 
-export async function readNote<Note extends UnderWay>(hub: Hub, id: string): Promise<Note | null> {
+export async function readNote<Note extends object>(hub: Hub, id: string): Promise<Note | null> {
   const text = await readTextOrNull(noteFile(hub, id));
   return text === null ? null : JSON.parse(text);
 }

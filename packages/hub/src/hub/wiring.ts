@@ -6,6 +6,7 @@ import type { HandlersOf } from "../handlers/params.js";
 import type { Hub } from "../hub.js";
 import type { Route } from "../server/files.js";
 import { logFailure } from "./core.js";
+import { dropNote, readNote, writeNote } from "./underway.js";
 
 export interface Wiring<Service, Methods = unknown> {
   make(hub: Hub): Promise<Service>;
@@ -30,6 +31,11 @@ export const documentHost = (hub: Hub): DocumentStoreHost => ({
   root: (projectId) => hub.requireProject(projectId).root,
   history: (projectId) => hub.history(projectId),
   commit: (body) => hub.commit(body),
+  notes: {
+    read: (projectId, name) => readNote(hub, `${projectId}-${name}`),
+    write: (projectId, name, note) => writeNote(hub, `${projectId}-${name}`, note),
+    drop: (projectId, name) => dropNote(hub, `${projectId}-${name}`),
+  },
   now: () => hub.opts.store.now(),
 });
 

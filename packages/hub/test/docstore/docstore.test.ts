@@ -39,6 +39,19 @@ test("a change is one revision in both files, on the chain and in the log; a ref
   expect(events.length).toBe(before + 1);
 });
 
+test("a change that the log had no room for is told before the next one, as its author's", async () => {
+  const { restart, events, full } = project();
+  const store = restart();
+  full.isFull = true;
+  await expect(write(store, "chat", "t1", "a", "one")).rejects.toThrow("disk full");
+  expect(await store.current("p")).toMatchObject({ doc: { notes: [{ text: "one" }] } });
+  full.isFull = false;
+  expect(await write(store, null, "", "a", "two")).toBe(2);
+  const told = events.filter(({ type }) => type === "BriefChanged");
+  expect(told).toMatchObject([{ by: { kind: "agent" }, after: expect.any(String) }, { by: PERSON }]);
+  expect(told[1]).toMatchObject({ before: (told[0] as Record<string, unknown>).after });
+});
+
 test("what changes nothing that chats decide on is read by those of its project alone", () => {
   const { commit, restart } = project();
   commit({ type: "ProjectAdded", projectId: "q", name: "Others", root: "" });

@@ -1,5 +1,5 @@
 // The smallest kind of project document: notes, each an id and a text. It stands in the real folded state as the Brief.
-import { type DocumentSpec, DocumentStore } from "@gavrovesk/hub/docstore";
+import { type DocumentNotes, type DocumentSpec, DocumentStore } from "@gavrovesk/hub/docstore";
 import { briefChain, DesignHistory } from "@gavrovesk/hub/history";
 import { emptyCounts } from "@gavrovesk/protocol/brief";
 import type { Author, EventBody, HubEvent } from "@gavrovesk/protocol/events";
@@ -80,7 +80,9 @@ export const NOTES: DocumentSpec<Notes, Note> = {
 export function notesIn(root: string, chats = ["chat", "other"]) {
   let state = emptyState();
   const events: HubEvent[] = [];
+  const full = { isFull: false };
   const commit = (body: EventBody) => {
+    if (full.isFull) throw new Error("disk full");
     const event = { ...body, seq: events.length + 1, at: Date.now() } as HubEvent;
     events.push(event);
     state = fold(state, event);
@@ -90,10 +92,16 @@ export function notesIn(root: string, chats = ["chat", "other"]) {
   for (const threadId of chats)
     commit({ type: "ThreadCreated", threadId, projectId: "p", title: threadId, harness: "h", mode: "direct" });
   const history = new DesignHistory(root);
+  const kept = new Map<string, string>();
+  const notes: DocumentNotes = {
+    read: async (_, name) => JSON.parse(kept.get(name) ?? "null"),
+    write: async (_, name, note) => void kept.set(name, JSON.stringify(note)),
+    drop: async (_, name) => void kept.delete(name),
+  };
   const restart = (found = () => history, spec = NOTES) =>
-    new DocumentStore({ state: () => state, root: () => root, history: found, commit }, spec);
+    new DocumentStore({ state: () => state, root: () => root, history: found, commit, notes }, spec);
   const last = () => events.at(-1) as HubEvent & Record<string, unknown>;
-  return { commit, events, last, history, restart, state: () => state };
+  return { full, commit, events, last, history, restart, state: () => state };
 }
 
 /** One chat's change of a note (null removes it), as the design tools make it. */

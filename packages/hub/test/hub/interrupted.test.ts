@@ -59,7 +59,7 @@ const killedIn = (change: string) => `(async () => {
   const store = new EventStore(home + "/events.sqlite");
   const { append } = store;
   store.append = (event) => {
-    if (["StepRecorded", "DesignApplied", "DesignEdited", "DraftChanged"].includes(event.type)) step(event.type);
+    if (/^(StepRecorded|DesignApplied|DesignEdited|DraftChanged|(Brief|Layout)Changed)$/.test(event.type)) step(event.type);
     return append.call(store, event);
   };
   const hub = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false, heldPollMs: 0 });
@@ -777,4 +777,64 @@ it("tells a save once that two chats at work have recorded, though one of them w
   await next.exclusive(projectId, () => tellFound(next, projectId));
   expect(told.filter(Boolean)).toEqual([]);
   await next.close();
+});
+
+/** Notes the same in the Brief or the layout plan, in a chat's turn or as the person. */
+const record = (projectId: string, kind: "brief" | "layout", by: "agent" | "person") => `${kind}().then((document) => {
+  const chat = { threadId: id, turnId: "turn" };
+  hub.commit({ type: "TurnStarted", ...chat });
+  const context = "${by}" === "agent"
+    ? { by: { kind: "agent", threadId: id }, ...chat }
+    : { by: { kind: "person" }, threadId: null, turnId: null };
+  const op = "${kind}" === "brief"
+    ? { op: "note", id: "new", title: "New", text: "new" }
+    : { op: "decision", group: "edges", title: "New", text: "new", reason: "new" };
+  return document.edit("${projectId}", [op], context);
+})`;
+
+it.each([
+  ["brief", "agent"],
+  ["layout", "person"],
+] as const)("tells a change of the %s that was cut off as the %s’s, or has none of it", async (kind, by) => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root: amp } = scene;
+  const threadId = hub.createThread(projectId);
+  const person = { by: { kind: "person" }, threadId: null, turnId: null } as const;
+  await (await hub.brief()).edit(projectId, [{ op: "note", id: "old", title: "Old", text: "old" }], person);
+  const old = { op: "decision", group: "edges", title: "Old", text: "old", reason: "old" } as const;
+  await (await hub.layout()).edit(projectId, [old], person);
+  await hub.close();
+  const textsIn = (root: string) =>
+    ["json", "md"].map((end) => readFileSync(join(root, `.gavrovesk/${kind}.${end}`), "utf8"));
+  const before = textsIn(amp);
+
+  const killedAt = async (step: number | string, meanwhile?: (root: string) => void) => {
+    const { code, root, hub: next } = await afterKill(scene, record(projectId, kind, by), threadId, step, meanwhile);
+    const document = await next[kind]();
+    await document.sync(projectId);
+    const { log, outside } = next.state.projects[projectId]![kind]!;
+    const [first, ...later] = log;
+    return { code, root, next, document, made: later.length > 0, first, later, outside };
+  };
+  await sweep(async (step) => {
+    const { code, root, next, document, made, later, outside } = await killedAt(step);
+    const [json, md] = textsIn(root);
+    expect([json!.includes("New"), md!.includes("New"), outside]).toEqual([made, made, null]);
+    if (!made) expect([json, md]).toEqual(before);
+    else {
+      expect(later).toMatchObject([{ rev: 2, by: { kind: by }, after: await document.head(projectId) }]);
+      if (by === "agent") expect(await document.undoTurn(threadId, "turn")).toMatchObject({ reverted: { length: 1 } });
+    }
+    expect(readdirSync(next.restoresRoot)).toEqual([]);
+    await next.close();
+    return { code, made };
+  });
+
+  // What somebody has edited since is a change of its own.
+  const edited = await killedAt(`${kind}.md`, (root) => {
+    const file = join(root, `.gavrovesk/${kind}.json`);
+    writeFileSync(file, readFileSync(file, "utf8").replace('"New"', '"Newer"'));
+  });
+  expect(edited.later).toMatchObject([{ by: { kind: by } }, { by: { kind: "outside" }, labels: { length: 1 } }]);
+  await edited.next.close();
 });
