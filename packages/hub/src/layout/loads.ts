@@ -1,16 +1,19 @@
 // The loads that take much: what switches each of them or leads it out, and where its supply comes from.
 
-import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, mayConvert, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { MEASURED_CURRENT, takesSupply } from "./classify/names.js";
 import type { ClassRow } from "./model.js";
-import { drawnApart, type SchematicPlaces } from "./roles/drawn.js";
-import { farads, isCap, isConnector, isReservoir } from "./roles/parts.js";
+import { drawnApart, type SchematicPlaces, symbolApart } from "./roles/drawn.js";
+import { freewheelPin } from "./roles/hanging.js";
+import { PITCH } from "./roles/owners.js";
+import { farads, isCap, isCoil, isConnector, isReservoir } from "./roles/parts.js";
 import type { PassiveRole } from "./roles/passives.js";
 import {
   drawnDownAt,
   isControl,
+  isSupply,
   isSwitchPin,
   type NetPin,
   type NetTopology,
@@ -18,6 +21,7 @@ import {
   netsOf,
   type PinRef,
   partIs,
+  pinRef,
   pinsOfPart,
 } from "./roles/topology.js";
 
@@ -35,11 +39,18 @@ export interface HeavyLoad {
   share: number;
 }
 
-/** A supply pin of a chip, or an upper transistor's, by which a heavy load's current comes in. */
+/**
+ * Where a heavy load's current comes in from its rail: a chip's supply pin, an upper transistor's, or the end of the diode
+ * by which it goes on once a lower transistor switches off.
+ */
 export interface LoadPin {
   pin: PinRef;
   rail: string;
+  /** The transistors that switch it, where no chip does, the one first that draws it from the rail. */
+  by?: string[];
 }
+
+type SwitchedLoad = Required<LoadPin>;
 
 /** Where a driver's logic is supplied beside what it switches. */
 const LOGIC = /^(?:V(?:CC|DD)?_?IO|IO_?V(?:CC|DD)|VLOGIC)\d*$/i;
@@ -106,7 +117,7 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
     known.add(key);
     return { pin, rail };
   });
-  return [...ofChips, ...bridgePins(t, rows)];
+  return [...ofChips, ...bridgePins(t, rows), ...diodePins(t, rows)];
 }
 
 /** Whether a line is a supply. A half bridge's driver has the switch node at a VS, which elsewhere is one. */
@@ -114,11 +125,14 @@ const feedsChips = (t: NetTopology, line: string): boolean =>
   t.rails.has(line) &&
   !t.on(line).some(({ ref, fn }) => /^VS\d*$/i.test(fn) && pinsOfPart(t, ref).some((pin) => /^HO/i.test(pin.fn)));
 
-/** The same of bridges that are made of transistors: one pin for each rail, as a bridge's halves stand together. */
-function bridgePins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
-  const found = new Map<string, LoadPin>();
+/**
+ * The same of bridges that are made of transistors: one pin for each rail, as a bridge's halves stand together. Unless
+ * `unknown` says otherwise, a load must be known to take much: small ones are switched so, too.
+ */
+function bridgePins(t: NetTopology, rows: readonly Row[], unknown = 0): SwitchedLoad[] {
+  const found = new Map<string, SwitchedLoad>();
   for (const { kind, nets, current } of rows) {
-    if (kindOn(t, { kind, current }, "") !== "high-current" || (current ?? 0) < MUCH) continue;
+    if (kindOn(t, { kind, current }, "") !== "high-current" || (current ?? unknown) < MUCH) continue;
     for (const line of nets) {
       const ends = t.on(line).filter((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin));
       const halves = unique(ends.map(({ ref }) => ref));
@@ -128,10 +142,28 @@ function bridgePins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
         .flatMap((ref) => pinsOfPart(t, ref))
         .find(({ net }) => net !== line && t.rails.has(net) && !t.isGround(net));
       if (upper && !found.has(upper.net))
-        found.set(upper.net, { pin: { ref: upper.ref, pin: upper.node.pin, fn: upper.fn }, rail: upper.net });
+        found.set(upper.net, { pin: pinRef(upper), rail: upper.net, by: unique([upper.ref, ...halves]) });
     }
   }
   return [...found.values()];
+}
+
+/**
+ * The same of loads that one transistor switches to ground: their current jumps between that and the diode beside it,
+ * whose other end is on the rail.
+ */
+function diodePins(t: NetTopology, rows: readonly Row[], unknown = 0): SwitchedLoad[] {
+  return rows.flatMap(({ kind, nets, current }) => {
+    if (kindOn(t, { kind, current }, "") !== "high-current" || (current ?? unknown) < MUCH) return [];
+    return nets.flatMap((line) => {
+      const low = t.rails.has(line) ? undefined : drawnDownAt(t, line);
+      const diodes = low ? t.on(line).filter(({ ref }) => freewheelPin(t, ref)) : [];
+      return diodes.flatMap(({ ref }) => {
+        const pin = pinsOfPart(t, ref).find(({ net }) => net !== line && isSupply(t, net));
+        return pin ? { pin: pinRef(pin), rail: pin.net, by: [low!.ref] } : [];
+      });
+    });
+  });
 }
 
 /** What a chip keeps at its supply pin when a large capacitor there turns out to be for a load, in F. */
@@ -149,7 +181,7 @@ export function servingLoads(
   places: SchematicPlaces,
 ): PassiveRole[] {
   const pins = loadPins(t, rows);
-  const served = new Map<string, LoadPin>();
+  const served = drawnAtLoads(t, rows, roles, places);
   const isLoads = ({ ref, anchor }: PassiveRole) => served.has(ref) || pins.some(({ pin }) => pin.ref === anchor?.ref);
   const capsOn = (rail: string) => roles.filter(({ ref, net }) => net === rail && partIs(t, ref, isCap));
   const canSpare = (role: PassiveRole) => {
@@ -178,8 +210,49 @@ export function servingLoads(
           role: "bulk",
           anchor: load.pin,
           beside: undefined,
-          why: `for what ${load.pin.ref} draws from ${load.rail}`,
+          lender: undefined,
+          why: `for what ${load.by?.[0] ?? load.pin.ref} draws from ${load.rail}`,
         }
       : role;
   });
+}
+
+/**
+ * The capacitors, small ones too, that are drawn beside a load's transistors or its diode, nearer than to all that the
+ * rail feeds or comes from: what these switch should come from there. No chip is left with fewer than it has pins on the
+ * rail, nor what makes the rail without a large one.
+ */
+function drawnAtLoads(
+  t: NetTopology,
+  rows: readonly Row[],
+  roles: readonly PassiveRole[],
+  places: SchematicPlaces,
+): Map<string, LoadPin> {
+  const served = new Map<string, LoadPin>();
+  const loads = [...bridgePins(t, rows, MUCH), ...diodePins(t, rows, MUCH)];
+  const away = (refs: readonly string[], cap: string) =>
+    Math.min(...refs.flatMap((ref) => pinsOfPart(t, ref)).map((pin) => symbolApart(places, pin, cap)));
+  const ownerOf = ({ anchor, beside }: PassiveRole) => anchor?.ref ?? beside;
+  const isKept = (ref: string) => (farads(t.parts.get(ref)!.value) ?? 0) >= KEPT;
+  for (const [rail, own] of groupBy(loads, (load) => load.rail)) {
+    const isOne = ({ ref, net }: PassiveRole) =>
+      net === rail && partIs(t, ref, isCap) && netsOf(t, ref).some(t.isGround);
+    const caps = roles.filter(isOne);
+    const others = unique(t.on(rail).map(({ ref }) => ref)).filter((ref) => mayConvert(ref) || partIs(t, ref, isCoil));
+    const canSpare = (cap: PassiveRole) => {
+      const owner = ownerOf(cap);
+      if (owner === undefined) return true;
+      const pins = t.on(rail).filter(({ ref }) => ref === owner);
+      const isSource = !mayConvert(owner) || pins.some(({ node }) => node.type === "power_out");
+      const left = caps.filter((each) => each !== cap && !served.has(each.ref) && ownerOf(each) === owner);
+      if (isKept(cap.ref) && (isSource || !left.some(({ ref }) => isKept(ref)))) return false;
+      return left.length >= pins.length;
+    };
+    for (const cap of caps) {
+      const near = greatest(own, ({ pin, by }) => -away([pin.ref, ...by], cap.ref))!;
+      const d = away([near.pin.ref, ...near.by], cap.ref);
+      if (d <= PITCH && d < away(others, cap.ref) && canSpare(cap)) served.set(cap.ref, near);
+    }
+  }
+  return served;
 }

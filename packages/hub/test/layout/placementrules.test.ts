@@ -497,7 +497,15 @@ describe("Placement", () => {
       { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" }, C4: { value: "220u" } },
     );
     const told = (x: number, current: number | null, drawn = netlist) => {
-      const parts = Object.entries({ U1: "2 10", C2: "4 10", C3: "39 10", U2: "40 10", Q1: "42 10", C1: `${x} 10` });
+      const parts = Object.entries({
+        U1: "2 10",
+        C2: "4 10",
+        C3: "39 10",
+        U2: "40 10",
+        Q1: "42 10",
+        D1: "44 10",
+        C1: `${x} 10`,
+      });
       const pads = (ref: string) =>
         drawn.nets.flatMap(({ name, nodes }) => nodes.flatMap((node) => (node.ref === ref ? [[name, "0 0"]] : [])));
       const board = boardOf(OUTLINE, ...parts.map(([ref, at]) => part(ref, at, ...(pads(ref) as [string, string][]))));
@@ -544,6 +552,19 @@ describe("Placement", () => {
         false,
         expect.stringMatching(/near .*: Q1 D \(C1 is 3\d\.0 mm away\)\./),
       ]);
+    const low = netlistOf(
+      {
+        "+24V": "U1.1:VIN:power_in D1.1:K J1.2 C1.1 C2.1 C3.1",
+        MOTOR: "D1.2:A Q1.3:D J1.1",
+        GATE: "Q1.1:G U2.2:OUT:output",
+        GND: "Q1.2:S C1.2 C2.2 C3.2 U1.3:GND:power_in U2.3:GND:power_in",
+      },
+      { C1: { value: "220u" }, C2: { value: "10u" } },
+    );
+    expect([told(6, 2, low), told(30, 2, low)], "a transistor and its diode").toEqual([
+      ["D1.1", false, expect.stringMatching(/near .*: D1 K at Q1 \(C1 is 3\d\.0 mm away\)\./)],
+      ["D1.1", true],
+    ]);
     const load = [row("load", "high-current", ["MOTOR"], { current: 6 })];
     // A lamp's driver leads its coil's current back to the rail.
     const nets = {
@@ -1564,40 +1585,51 @@ describe("The floorplan", () => {
     expect([said(...own), said(...own.slice(1)), said("U3")]).toEqual([0, 0, 1]);
   });
 
-  it("takes a capacitor at a chip's supply pin for that chip's, whichever block it is in", () => {
-    const sheets = { power: ["U1", "C1", "R1", "R2"], radio: ["U2", "R3", "R4", "R5"] };
-    const netlist = netlistOf(
-      {
-        "+3V3": "U1.1:VOUT:power_out U2.1:VDD:power_in C1.1 R1.1 R2.1 R3.1 R4.1 R5.1",
-        GND: "U1.2:GND:power_in U2.2:VSS:power_in C1.2",
-      },
-      Object.fromEntries(
-        Object.entries(sheets).flatMap(([sheet, refs]) => refs.map((ref) => [ref, { sheetName: `/${sheet}/` }])),
-      ),
-    );
-    const yard = '(fp_rect (start -1 -1) (end 1 1) (layer "F.CrtYd"))';
-    const said = (x: number) => {
-      const parts = Object.entries({ U1: 10, U2: 40, C1: x }).map(([ref, x]) =>
-        part(ref, `${x} 10`, ["+3V3", "0 0"], ["GND", "0 0"]).replace(/\)$/, `${yard})`),
+  it.each([
+    ["chip's supply pin", "U2", { "+3V3": "U2.1:VDD:power_in", GND: "U2.2:VSS:power_in" }],
+    ["switched load's diode", "D2", { "+3V3": "D2.1:K", MOTOR: "D2.2:A Q2.1:D J2.1", GND: "Q2.2:S" }],
+  ])(
+    "takes a capacitor at a %s for that one's, whichever block it is in",
+    (_, served, { "+3V3": on, GND, ...lines }) => {
+      const sheets = { power: ["U1", "C1", "R1", "R2"], radio: [served, "Q2", "J2", "R3", "R4", "R5"] };
+      const classes = [row("rail", "power", ["+3V3"]), row("load", "high-current", ["MOTOR"], { current: 2 })];
+      const netlist = netlistOf(
+        {
+          "+3V3": `U1.1:VOUT:power_out ${on} C1.1 R1.1 R2.1 R3.1 R4.1 R5.1`,
+          GND: `U1.2:GND:power_in ${GND} C1.2`,
+          ...lines,
+        },
+        Object.fromEntries(
+          Object.entries(sheets).flatMap(([sheet, refs]) => refs.map((ref) => [ref, { sheetName: `/${sheet}/` }])),
+        ),
       );
-      const open = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [+3V3] of U2"])], problems: [] };
-      const facts = { netlist, board: boardOf(OUTLINE, ...parts), checks: open };
-      const { blocks } = modelFrom(factsOf(facts), planOf(), [])!;
-      const [power, radio] = ["C1", "U2"].map((ref) => blocks.find(({ refs }) => refs.includes(ref))!.id);
-      const regions = [region("power", [0, 0, 20, 20], power!), region("radio", [30, 0, 50, 20], radio!)];
-      return [
-        ...check("anchors", facts, { regions }).said(408),
-        ...check("placement", facts, { regions }).said(516, 517),
-      ];
-    };
-    expect([said(37), said(32)]).toEqual([
-      [],
-      [
-        "error radio: RADIO lies over 1 part of other blocks already placed: C1.",
-        "warning power: 1 part of POWER is outside its region: C1.",
-      ],
-    ]);
-  });
+      const yard = '(fp_rect (start -1 -1) (end 1 1) (layer "F.CrtYd"))';
+      const said = (x: number) => {
+        const parts = Object.entries({ U1: 10, [served]: 40, C1: x }).map(([ref, x]) =>
+          part(ref, `${x} 10`, ["+3V3", "0 0"], ["GND", "0 0"]).replace(/\)$/, `${yard})`),
+        );
+        const open = {
+          findings: [finding("unconnected", "unconnected_items", [`Pad 1 [+3V3] of ${served}`])],
+          problems: [],
+        };
+        const facts = { netlist, board: boardOf(OUTLINE, ...parts), checks: open };
+        const { blocks } = modelFrom(factsOf(facts), planOf({ classes }), [])!;
+        const [power, radio] = ["C1", served].map((ref) => blocks.find(({ refs }) => refs.includes(ref))!.id);
+        const regions = [region("power", [0, 0, 20, 20], power!), region("radio", [30, 0, 50, 20], radio!)];
+        return [
+          ...check("anchors", facts, { classes, regions }).said(408),
+          ...check("placement", facts, { classes, regions }).said(516, 517),
+        ];
+      };
+      expect([said(37), said(32)]).toEqual([
+        [],
+        [
+          "error radio: RADIO lies over 1 part of other blocks already placed: C1.",
+          "warning power: 1 part of POWER is outside its region: C1.",
+        ],
+      ]);
+    },
+  );
 
   it("wants a sheet's copies alike and in line", () => {
     const copies = [1, 2, 3].map((n) => ({ n, refs: ["U", "R", "C", "Q"].map((kind) => `${kind}${n}`) }));

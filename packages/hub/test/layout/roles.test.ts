@@ -1,4 +1,5 @@
 import { boardModel } from "@gavrovesk/hub/layout/blocks";
+import { servingLoads } from "@gavrovesk/hub/layout/loads";
 import { powerChain, powerFeeds } from "@gavrovesk/hub/layout/powerchain";
 import {
   anchorCandidates,
@@ -49,6 +50,44 @@ describe("what parts are for", () => {
       "R4 series U1.8: between two signals",
       "R5 led D3.1: in series with D3",
     ]);
+  });
+
+  describe("a capacitor that is drawn beside what transistors switch", () => {
+    const GND = "C1.2 C2.2 C3.2 C4.2 U1.3:GND:power_in U3.3:GND:power_in J1.2";
+    const rails = {
+      SW: "U1.2:SW:output L1.1",
+      "+5V": "L1.2 U2.1:VDD:power_in",
+      "+3V3": "U3.2:VOUT:power_out",
+      GATE: "Q1.1:G U2.2:OUT:output",
+    };
+    const on12V = "J1.1 J2.1 U1.1:VIN:power_in U3.1:VIN:power_in C1.1 C2.1 C3.1 C4.1";
+    const low = { ...rails, "+12V": `${on12V} D1.1:K`, MOTOR: "J2.2 D1.2:A Q1.2:D", GND: `${GND} Q1.3:S` };
+    const bridge = { ...rails, "+12V": `${on12V} Q2.2:D`, MOTOR: "J2.2 Q2.3:S Q1.2:D", GND: `${GND} Q1.3:S` };
+    const drawn = { U1: 0, C1: 10, C2: 20, U3: 60, C4: 50, Q1: 100, Q2: 100, D1: 110, C3: 112 };
+    it.each([
+      { what: "goes with the diode", nets: low, at: drawn, served: "D1" },
+      { what: "goes with the bridge", nets: bridge, at: drawn, served: "Q2" },
+      { what: "stays with a chip that is nearer", nets: low, at: { ...drawn, U1: 118 }, served: "U1" },
+      {
+        what: "stays with a chip that has no other",
+        nets: low,
+        at: { ...drawn, U3: 10, U1: 60, C4: 20, C1: 0, C2: -10 },
+        served: "U1",
+      },
+      { what: "stays where the load takes little", nets: low, at: drawn, current: 0.07, served: "U3" },
+    ])("$what", ({ nets, at, current = null, served }) => {
+      const netlist = netlistOf(nets, { C1: { value: "10u" }, C2: { value: "1u" }, C4: { value: "1u" } });
+      const t = topology(netlist);
+      const rows = [{ kind: "high-current" as const, nets: ["MOTOR"], current, rate: null }];
+      const places = new Map(
+        Object.entries(at).map(([ref, x]) => [ref, [{ sheet: "a#", at: [x, 0] as [number, number], pins: new Map() }]]),
+      );
+      const roles = servingLoads(t, rows, passiveRoles(t, undefined, places), places);
+      const { blocks } = boardModel({ netlist, t, roles, rows, decoupling: assignDecoupling(t, roles, places) });
+      const holding = blocks.find(({ refs }) => refs.includes("C3"));
+      const { anchor, beside } = roles.find(({ ref }) => ref === "C3")!;
+      expect([anchor?.ref ?? beside, holding?.refs.includes("Q1")]).toEqual([served, /[DQ]/.test(served)]);
+    });
   });
 
   it("gives a surge diode to the terminal on its lines, not to the jumper that ends them, unless that is all there is", () => {

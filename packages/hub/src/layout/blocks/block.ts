@@ -58,9 +58,12 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     const loopNets = loops.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !t.rails.has(net));
     const quietNets = playing("feedback", "crystal-load").map(({ net }) => net);
     const ics = refs.filter(isKeyChip);
+    // A large capacitor that is for another part of the block goes where that is.
+    const isServing = (ref: string) =>
+      roles.some((each) => each.ref === ref && each.anchor && own.has(each.anchor.ref));
     const anchor =
       greatest(ics, pinCount) ??
-      refs.find((ref) => candidates.has(ref)) ??
+      refs.find((ref) => candidates.has(ref) && !isServing(ref)) ??
       refs.find(isConnector) ??
       refs.find((ref) => isSounder(t.parts.get(ref)!)) ??
       greatest(refs, pinCount)!;

@@ -5,7 +5,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { takesSupply } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
-import { coilPin, hangingGroups } from "../roles/hanging.js";
+import { coilPin, freewheelPin, hangingGroups } from "../roles/hanging.js";
 import { isCard, isCoil, isFuse, isHighOhmic, isMainsConverter, isRes, isShunt, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
@@ -107,8 +107,12 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
   ];
   const served = new Map(serving.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
   const isAtCard = (ref: string) => partIs(t, served.get(ref) ?? "", isCard);
-  // What the plan gives to a connector or a transistor waits for that, as do a bridge's capacitor and a card's.
-  const isAtBridge = (ref: string) => prefixOf(served.get(ref) ?? "") === "Q";
+  // What the plan gives to a connector or a transistor waits for that, as do a card's capacitor and one that is for what
+  // transistors switch.
+  const isAtBridge = (ref: string) => {
+    const at = served.get(ref) ?? "";
+    return prefixOf(at) === "Q" || freewheelPin(t, at) !== undefined;
+  };
   for (const { ref, role, net, planned } of roles)
     if (!planned && !isAtCard(ref) && !isAtBridge(ref) && net !== null && free.has(ref))
       if (["bulk", "decoupling"].includes(role) || (role === "filter" && isSupply(t, net)))

@@ -99,7 +99,8 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     unfitted.has(ref) ||
     guards.get(region)?.has(ref) === true ||
     standsBeside(placed, ref, isIn(region)) ||
-    suppliesAt(placed, ref, isIn(region));
+    suppliesAt(placed, ref, isIn(region)) ||
+    isAtLoad(placed, ref, isIn(region));
   const yards = yardsAsDrawn(board);
   const reaches = (ref: string, box: Box) => yards.get(ref)?.some((yard) => overlapOf(yard.box, box)) === true;
   const isSettled = (region: LayoutRegion) => hasServed(board, standing, region, regionOfPart);

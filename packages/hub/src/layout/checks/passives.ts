@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
+import { once } from "@gavrovesk/kicad/util";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -300,15 +301,28 @@ function tracksOn(board: BoardFile) {
 }
 
 /** The supply pin that a large capacitor is for, where a chip takes a heavy load's current in. */
-export function loadOf({ t, rows, roles }: PlacementFacts, cap: string): PinRef | undefined {
+export function loadOf(placed: PlacementFacts, cap: string): PinRef | undefined {
+  const { t, roles } = placed;
   const chip = partIs(t, cap, isReservoir) && roles.find(({ ref }) => ref === cap)?.anchor?.ref;
-  return chip ? loadPins(t, rows).find(({ pin }) => pin.ref === chip)?.pin : undefined;
+  return chip ? loadsIn(placed).find(({ pin }) => pin.ref === chip)?.pin : undefined;
 }
 
-/** Whether such a capacitor stands as near as it has to. */
-export function isAtLoad(scene: PlacementFacts, cap: string): boolean {
-  const pin = loadOf(scene, cap);
-  return pin !== undefined && placedApart(scene.t, scene.gap, pin, cap) <= rule("LW-503").params.load;
+/** Asked of each capacitor, of which a large board has hundreds. */
+const loadsIn = once(({ t, rows }: PlacementFacts) => loadPins(t, rows));
+
+/**
+ * Whether a capacitor stands at what takes a heavy load's current in from its rail: a large one as near as it has to, a
+ * small one as near as a supply pin wants it.
+ */
+export function isAtLoad(scene: PlacementFacts, cap: string, isOne: (ref: string) => boolean = () => true): boolean {
+  const { t, gap } = scene;
+  if (!partIs(t, cap, isCap) || !netsOf(t, cap).some(t.isGround)) return false;
+  const { load, warn } = rule("LW-503").params;
+  const most = partIs(t, cap, isReservoir) ? load : warn;
+  const own = netsOf(t, cap);
+  return loadsIn(scene).some(
+    ({ pin, rail }) => own.includes(rail) && isOne(pin.ref) && placedApart(t, gap, pin, cap) <= most,
+  );
 }
 
 /**
@@ -317,7 +331,7 @@ export function isAtLoad(scene: PlacementFacts, cap: string): boolean {
 function reservoirs(out: Verdicts, scene: Scene) {
   const { t, rows, gap, board, layout } = scene;
   const { load } = rule("LW-503").params;
-  const far = loadPins(t, rows).flatMap(({ pin, rail }) => {
+  const far = loadPins(t, rows).flatMap(({ pin, rail, by = [] }) => {
     const large = capsOn(scene, rail).filter((ref) => partIs(t, ref, isReservoir));
     // One that still waits for its place may come near.
     if (![pin.ref, ...large].every((ref) => stands(board, ref))) return [];
@@ -338,7 +352,7 @@ function reservoirs(out: Verdicts, scene: Scene) {
       near,
       off: near?.d,
       what,
-      lead: pinText(scene, pin),
+      lead: by.length > 0 && !by.includes(pin.ref) ? `${pinText(scene, pin)} at ${by[0]}` : pinText(scene, pin),
     };
   });
   for (const [, alike] of groupBy(far, ({ rail, near }) => `${rail} ${near !== undefined}`)) {

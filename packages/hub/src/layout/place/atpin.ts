@@ -5,7 +5,7 @@ import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isCrystal } from "../classify/names.js";
 import { WIDE } from "../regions.js";
-import { coilPin, isUnhurried } from "../roles/hanging.js";
+import { coilPin, freewheelPin, isUnhurried } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isBalun, isCap, isCoil, isInductor, isRelay } from "../roles/parts.js";
 import { isControl, type NetTopology, netsOf, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
@@ -36,12 +36,13 @@ export function placePart(progress: Progress, ref: string, pin?: PinRef | null, 
   const served = pin ?? coilPin(t, ref) ?? progress.pinOutside(ref);
   // What it serves comes first: a block may hold several ICs, transistors and relays.
   const isPlanned = progress.shared.roles.some((each) => each.ref === ref && each.planned);
+  const switching = served && freewheelPin(t, served.ref);
   if (
     served &&
     served.ref !== ref &&
-    (isPlanned || isIc(served.ref) || prefixOf(served.ref) === "Q" || partIs(t, served.ref, isRelay))
+    (isPlanned || switching || isIc(served.ref) || prefixOf(served.ref) === "Q" || partIs(t, served.ref, isRelay))
   )
-    placePart(progress, served.ref);
+    placePart(progress, served.ref, switching);
   const kept = served && progress.canAnchor(served) ? served : undefined;
   const anchor = kept ?? feedingPin(progress, ref) ?? partnerOf(progress, ref, false) ?? partnerOf(progress, ref, true);
   if (anchor)

@@ -53,7 +53,7 @@ export const symbolWith = (places: SchematicPlaces, ref: string, pin: string): S
   places.get(ref)?.find(({ pins }) => pins.has(pin)) ?? places.get(ref)?.[0];
 
 /** From the symbol that shows a pin to a capacitor: one drawn below a tall symbol may be far from its supply pins. */
-function symbolApart(places: SchematicPlaces, pin: PinRef, cap: string): number {
+export function symbolApart(places: SchematicPlaces, pin: PinRef, cap: string): number {
   if (!Number.isFinite(drawnApart(places, pin, cap))) return Number.POSITIVE_INFINITY;
   const { at, pins } = symbolWith(places, pin.ref, pin.pin)!;
   return rectGap(boxOf([places.get(cap)![0]!.at]), boxOf(pins.size > 0 ? pins.values() : [at]));

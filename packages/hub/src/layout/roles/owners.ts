@@ -41,7 +41,7 @@ export interface Switching {
 const STABLE_FROM = 4.7e-7 - 1e-12;
 /** What a supply has a bank of, and how far its parts are drawn from each other at most, in mm. */
 const BULK_FROM = 4.7e-6 - 1e-12;
-const PITCH = 15.24;
+export const PITCH = 15.24;
 /** In mm on the sheet: farther apart, nothing is drawn beside each other. */
 const FAR = 50;
 /** What has no capacitor gets one of another's that is at most so much farther from it. */
