@@ -30,6 +30,7 @@ import { boardCounts } from "./counts.js";
 import { keptNetlist } from "./netlists.js";
 import { fillZones } from "./refill.js";
 import { refused } from "./refused.js";
+import { pinNets } from "./schedit/changes.js";
 import {
   closeFirst,
   copyFiles,
@@ -37,6 +38,7 @@ import {
   designSheets,
   librariesOf,
   NO_SCHEMATIC,
+  readLarge,
   replaceFile,
   sheetWrites,
   symbolOffers,
@@ -375,7 +377,11 @@ async function carryOutChecked(
       `KiCad’s ${what} did not run (${reasons}), so new ${which}${names.at(-1)!.toUpperCase()} findings are not known.`,
     ];
   }
-  if (!names.includes("erc")) told.erc = newErcFindings(before, after, refs);
+  const netsOf = async () => {
+    const [were, are] = await Promise.all([judging.before, judging.after].map(readLarge));
+    return [pinNets(were!), pinNets(are!)] as const;
+  };
+  if (!names.includes("erc")) told.erc = await newErcFindings(before, after, refs, netsOf);
   if (!names.includes("drc")) {
     if (around) told.warnings = [...told.warnings, lookedAround(refs.join(", "))];
     else counts = boardCounts(before, after);

@@ -366,10 +366,10 @@ function runCheck(kicad: Kicad, { check, command, root, files, read }: Check): P
 
 // ---- where ERC findings lie
 
-/** What lies on a sheet: the boxes of its items, and those of the symbols and sheets that its pins belong to. */
+/** What lies on a sheet: the boxes of its items, and the symbols and sheets that its pins belong to. */
 interface Drawn {
   boxes: Map<string, Box>;
-  pins: Map<string, Box>;
+  pins: Map<string, CompareItem>;
 }
 
 /**
@@ -397,7 +397,10 @@ async function placeErcItems(root: string, findings: Finding[], sheets: readonly
     const sheet = finding.file === null ? undefined : drawn.get(finding.file);
     for (const item of finding.items) {
       const own = sheet?.boxes.get(item.uuid ?? "");
-      const box = own ?? sheet?.pins.get(item.uuid ?? "");
+      const owner = sheet?.pins.get(item.uuid ?? "");
+      const supply = owner && POWER_PIN.test(item.description) && propertyValue(owner.form, "Value");
+      if (supply) item.supply = supply;
+      const box = own ?? owner?.box;
       if (box) {
         const x = (box.x1 + box.x2) / 2;
         const y = (box.y1 + box.y2) / 2;
@@ -423,15 +426,19 @@ async function placeErcItems(root: string, findings: Finding[], sheets: readonly
   return findings;
 }
 
+/** A flag says that something drives its net, and names none. */
+const POWER_PIN = /^Symbol #(?!FLG)/;
+
 function drawnOn(items: CompareItem[]): Drawn {
   const drawn: Drawn = { boxes: new Map(), pins: new Map() };
-  for (const { key, kind, box, form } of items) {
+  for (const item of items) {
+    const { key, kind, box, form } = item;
     if (!box) continue;
     drawn.boxes.set(key, box);
     if (kind === "symbol" || kind === "sheet")
       for (const pin of children(form, "pin")) {
         const uuid = atoms(child(pin, "uuid"))[0];
-        if (uuid) drawn.pins.set(uuid, box);
+        if (uuid) drawn.pins.set(uuid, item);
       }
   }
   return drawn;

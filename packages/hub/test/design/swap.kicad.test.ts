@@ -321,7 +321,7 @@ it("replaces a part on a large board, of which KiCad judges what lies around it"
   expect(board.footprints().length).toBeGreaterThan(50);
 });
 
-it("tells new findings from known ones in other words", () => {
+it("tells new findings from known ones in other words", async () => {
   const finding = (source: Finding["source"], type: string, description: string, ...items: string[]): Finding => ({
     source,
     severity: "error",
@@ -382,7 +382,8 @@ it("tells new findings from known ones in other words", () => {
   ]);
   const ofOne = ["hole_clearance", "shorting_items", "solder_mask_bridge"].map(via);
   expect(newBoardFindings([], ofOne, ["U1"], true)).toEqual([expect.stringMatching(/^shorting_items: /)]);
-  expect(newErcFindings(before, after, ["U1"])).toEqual([
+  const noNets = () => Promise.reject(new Error("Nothing here is of a net."));
+  expect(await newErcFindings(before, after, ["U1"], noNets)).toEqual([
     "Pins: Symbol U1 Pin 7 [VCC, Power input, Line] (a.kicad_sch)",
     "Open: Symbol U10 Pin 3 [X, Input, Line] (a.kicad_sch)",
   ]);

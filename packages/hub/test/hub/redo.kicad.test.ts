@@ -4,7 +4,6 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
-import { readSupplies } from "@gavrovesk/hub/hub/restore/again";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { expect, it, vi } from "vitest";
 import { refusal, type Stage } from "./stage.js";
@@ -80,7 +79,9 @@ it("tells no net as undriven again for which KiCad names another of its power sy
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const sheet = join(scene.root, "ecc83-pp.kicad_sch");
-  const drawn = readFileSync(sheet, "utf8").replaceAll("#PWR0", "#PWR9"); // KiCad names the first
+  const drawn = readFileSync(sheet, "utf8")
+    .replaceAll("#PWR0", "#PWR9") // KiCad names the first
+    .replace(/\n\t\t\(instances.*?\n\t\t\)/gs, ""); // which an upgraded schematic lacks
   writeFileSync(sheet, drawn.replaceAll("(pin power_out", "(pin passive")); // its flag
   const one = await working(scene, "One");
   await one.edit(null, R9, { op: "connect", net: "GND", pins: ["R9.1"] });
@@ -94,14 +95,17 @@ it("tells no net as undriven again for which KiCad names another of its power sy
 });
 
 it("tells supplies apart that have one reference", async () => {
-  const { root } = await demo("pic_programmer");
+  const { root, hub } = await demo("pic_programmer");
   const file = "pic_programmer.kicad_sch";
   const sheet = join(root, file);
-  writeFileSync(sheet, readFileSync(sheet, "utf8").replace(/#PWR\d+/g, "#PWR?"));
-  const supplies = await readSupplies(root, { pro: "pic_programmer.kicad_pro", sch: file, pcb: null }, [file]);
-  // By the pins that KiCad's ERC names.
-  const pins = ["6d662ca4-8a2e-436c-867e-2ebb486e7418", "83b19043-4b7c-457b-91a8-704712eeac34"];
-  expect(pins.map((pin) => supplies.get(pin))).toEqual(["GND", "VPP"]);
+  const drawn = readFileSync(sheet, "utf8").replaceAll("(pin power_out", "(pin passive"); // its flags
+  writeFileSync(sheet, drawn.replace(/#PWR\d+/g, "#PWR?"));
+  const design = { pro: "pic_programmer.kicad_pro", sch: file, pcb: null };
+  const { findings } = await runChecks(root, design, (await hub.kicad())!);
+  const pins = findings.flatMap(({ items }) => items.filter((item) => item.description.startsWith("Symbol #PWR")));
+  const named = pins.map(({ description }) => /\[(\w+),/.exec(description)?.[1]);
+  expect(named).toContain("VPP");
+  expect(pins.map(({ supply }) => supply)).toEqual(named);
 });
 
 it("tells an error of the person's own that comes back with the Undo of a reply that mended it", async () => {

@@ -122,6 +122,21 @@ describe("Ready", () => {
     expect(said({ target: "J6" })).toEqual([]);
   });
 
+  it("keeps it waived that nothing drives a net, at whichever of its pins KiCad tells it", () => {
+    const isWaived = (pin: string, names?: string[]) => {
+      const type = "power_pin_not_driven";
+      const findings = [finding("erc", type, [`Symbol ${pin} [VCC, Power input, Line]`])];
+      const decisions = names ? [item<LayoutDecision>({ kind: "waiver", rule: "LW-001", target: type, names })] : [];
+      const facts = { netlist: netlistOf({ VDD: "U1.5 U5.5", VCC: "U2.5" }), checks: { findings, problems: [] } };
+      const found = check("ready", facts, { decisions }).hits.find(({ rule }) => rule === "LW-001")!;
+      return { names: found.names, holds: found.names!.every((name) => names?.includes(name)) };
+    };
+    const { names } = isWaived("U5 Pin 5");
+    const older = ["power_pin_not_driven U5"];
+    expect(["U1 Pin 5", "U2 Pin 5"].map((pin) => isWaived(pin, names).holds)).toEqual([true, false]);
+    expect(["U5 Pin 5", "U2 Pin 5"].map((pin) => isWaived(pin, older).holds)).toEqual([true, false]);
+  });
+
   it("takes a net that only has another name for the same, and one that lost or gained a pin for another", () => {
     const netlist = netlistOf({ "Net-(U1-A)": "U1.1 R1.1", B: "U1.2", C: "R1.2", D: "U1.3 R1.3" });
     const board = boardOf(

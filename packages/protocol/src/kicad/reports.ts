@@ -20,6 +20,8 @@ export interface FindingItem {
   uuid: string | null;
   x: number | null;
   y: number | null;
+  /** The net that a power symbol names, where this is its pin. */
+  supply?: string;
 }
 
 /** One result of KiCad's electrical or design rules check. */

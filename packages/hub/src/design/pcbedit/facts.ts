@@ -15,7 +15,7 @@ import {
 import { groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
-import { findingKey, findingNet, listsFullOpens, openCounts, opened } from "./findings.js";
+import { findingKey, findingNet, listsFullOpens, openCounts, opened, unmatched } from "./findings.js";
 
 /** KiCad's findings before and after an edit. */
 export interface DrcDelta {
@@ -67,13 +67,7 @@ export function factsLines(
 /** KiCad may list one error several times, and counts each. Which ones came and went, a full list does not tell. */
 function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts, isPart: boolean): string {
   const [had, has] = [before, after].map((found) => found.filter(isDrcError)) as [Finding[], Finding[]];
-  const beyond = (some: readonly Finding[], others: readonly Finding[]) => {
-    const known = groupBy(others, findingKey);
-    return sum(
-      [...groupBy(some, findingKey)].map(([key, { length }]) => Math.max(0, length - (known.get(key)?.length ?? 0))),
-    );
-  };
-  const [added, gone] = [beyond(has, had), beyond(had, has)];
+  const [added, gone] = [unmatched(has, had, findingKey).length, unmatched(had, has, findingKey).length];
   const isTold = added + gone > 0 && fullTypes(had).length + fullTypes(has).length === 0;
   return `DRC errors ${drc[0]}→${drc[1]}${isTold ? ` (+${added} −${gone})` : ""}${isPart ? `, distances only within ${AROUND} mm of the edit` : ""}`;
 }

@@ -50,6 +50,21 @@ export function copperPiece({ description }: Finding["items"][number]): string |
   return kind === undefined ? null : `${kind} ${net}`;
 }
 
+/** Those without a counterpart among the others, each of which is the counterpart of only one. */
+export function unmatched(
+  some: readonly Finding[],
+  others: readonly Finding[],
+  keyOf: (finding: Finding) => string,
+): Finding[] {
+  const left = new Map([...groupBy(others, keyOf)].map(([key, { length }]) => [key, length]));
+  return some.filter((finding) => {
+    const key = keyOf(finding);
+    const count = left.get(key) ?? 0;
+    left.set(key, count - 1);
+    return count <= 0;
+  });
+}
+
 /** What two runs of KiCad's checks tell of the change between them. */
 export interface Comparison {
   /** New, each once; what somebody excluded is left out. */

@@ -3,7 +3,8 @@
 
 import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
-import { copperPiece, judgeUnseen, lastingText, opened } from "../pcbedit/findings.js";
+import { compareErc } from "../ercfindings.js";
+import { copperPiece, judgeUnseen, lastingText, opened, unmatched } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey(finding: Finding, refs: readonly string[]): string {
@@ -11,11 +12,13 @@ export function findingKey(finding: Finding, refs: readonly string[]): string {
   const things = items.map((thing) => {
     const piece = copperPiece(thing);
     if (piece !== null) return piece;
-    const { description: item, uuid } = thing;
+    const { description: item, uuid, supply } = thing;
+    // drawn anew, a power symbol has another number
+    if (supply !== undefined) return `Supply ${supply}`;
     const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
     // a replaced pin is known by its name, whatever its number
     if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
-    // KiCad names a symbol with its value, and a power symbol that was drawn anew has another number
+    // KiCad names a symbol with its value
     if (source === "erc")
       return item
         .replace(/^(Symbol (\S+)) \[.*\]$/s, (all, symbol, own) => (refs.includes(own) ? symbol : all))
@@ -32,19 +35,11 @@ const isOf = (refs: readonly string[], item: string): boolean =>
 
 /** The live findings that were not there before. */
 export function added(before: readonly Finding[], after: readonly Finding[], refs: readonly string[]): Finding[] {
-  const known = new Map<string, number>();
-  for (const finding of before) {
-    const key = findingKey(finding, refs);
-    known.set(key, (known.get(key) ?? 0) + 1);
-  }
+  const fresh = new Set(unmatched(after, before, (finding) => findingKey(finding, refs)));
   const open = new Set(opened(before, after));
-  return after.filter((finding) => {
-    if (finding.source === "unconnected") return open.has(finding);
-    const key = findingKey(finding, refs);
-    const left = known.get(key) ?? 0;
-    if (left > 0) known.set(key, left - 1);
-    return left === 0 && isLive(finding);
-  });
+  return after.filter((finding) =>
+    finding.source === "unconnected" ? open.has(finding) : fresh.has(finding) && isLive(finding),
+  );
 }
 
 const lineOf = ({ description, items }: Finding): string =>
@@ -104,16 +99,22 @@ export function newBoardFindings(
   ];
 }
 
-/** A line for each new finding in the schematic but the new part's open pins, which the swap tells by itself. */
-export function newErcFindings(
+/**
+ * A line for each new finding in the schematic but the new part's open pins, which the swap tells by itself.
+ * @param netsOf as `compareErc` asks for them
+ */
+export async function newErcFindings(
   before: readonly Finding[],
   after: readonly Finding[],
   refs: readonly string[],
-): string[] {
+  netsOf: Parameters<typeof compareErc>[3],
+): Promise<string[]> {
   const erc = (findings: readonly Finding[]) => findings.filter(({ source }) => source === "erc");
   const ownPin = (text: string) =>
     refs.some((ref) => text.startsWith(`Symbol ${ref} Pin `) || text.startsWith(`Symbol ${ref} Hidden pin `));
-  return added(erc(before), erc(after), refs)
+  const { fresh } = await compareErc(erc(before), erc(after), (finding) => findingKey(finding, refs), netsOf);
+  return fresh
+    .filter(isLive)
     .filter(({ type, items }) => type !== "pin_not_connected" || !items.every((item) => ownPin(item.description)))
     .map((finding) => lineOf(finding) + (finding.file === null ? "" : ` (${finding.file})`));
 }

@@ -6,6 +6,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { unmatched } from "../../design/pcbedit/findings.js";
 import type { Hub } from "../../hub.js";
 import { drcProblems, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
@@ -78,12 +79,7 @@ export async function unreviewedFaults(
  */
 export function beyond({ faults, full }: BoardFaults, known: BoardFaults): BoardFaults {
   const keyOf = ({ type, items }: Finding) => [type, ...items.map(({ description }) => description).sort()].join("|");
-  const left = known.faults.map(keyOf);
-  const more = faults.filter((fault) => {
-    const at = left.indexOf(keyOf(fault));
-    if (at >= 0) left.splice(at, 1);
-    return at < 0;
-  });
+  const more = unmatched(faults, known.faults, keyOf);
   return {
     faults: more.filter(({ type }) => !known.full.includes(type)),
     full: unique([...full, ...known.full.filter((type) => more.some((fault) => fault.type === type))]),

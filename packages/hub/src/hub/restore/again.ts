@@ -2,13 +2,11 @@
 // before, but nobody may remember, and what it had then is not held against an Undo. What no version had
 // is told before it is written.
 
-import { childrenOf } from "@gavrovesk/kicad/cst";
-import { instanceRefs, properties, uuidOf } from "@gavrovesk/kicad/schematic";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type Design, type Finding, isDrcError, isLive } from "@gavrovesk/protocol/kicad/reports";
-import { listsFullOpens, opened } from "../../design/pcbedit/findings.js";
+import { compareErc, faultyNet, isUndriven, type PinNets } from "../../design/ercfindings.js";
+import { findingKey, listsFullOpens, opened } from "../../design/pcbedit/findings.js";
 import { pinNets } from "../../design/schedit.js";
-import { designSheets, readSheets } from "../../design/sheets.js";
 import type { Hub } from "../../hub.js";
 import { type CheckReport, drcProblems, knownDrc, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
@@ -18,7 +16,6 @@ import { drawnIn, inVersion } from "../drafts/effect.js";
 import { boardDrc, checksKicad } from "../edits/faults.js";
 import { oldFillErrors } from "../oldfills.js";
 import * as pipelines from "../pipelines.js";
-import { inThread } from "../thread.js";
 import type { Drawing } from "./fault.js";
 import { readLike } from "./format.js";
 
@@ -105,75 +102,37 @@ async function ercErrors(
 ): Promise<Compared> {
   const { design } = await hub.design(projectId);
   const drawings = [now, ...earlier.map((version) => ({ version, writes: [] }))];
-  const inEach = <T>(use: (root: string, place: number) => Promise<T>) =>
-    Promise.all(
-      drawings.map(({ version, writes }, i) => inVersion(hub, projectId, version, writes, (root) => use(root, i))),
-    );
+  const inEach = <T>(use: (root: string) => Promise<T>) =>
+    Promise.all(drawings.map(({ version, writes }) => inVersion(hub, projectId, version, writes, use)));
   const runs = await inEach((root) => runChecks(root, { ...design, pcb: null }, kicad));
   if (runs.some(({ problems }) => problems.length > 0)) return ALIKE;
-  const newErrors = (found: Finding[], were: Finding[][]) => {
-    const fresh = were.map((was) => newBetween(was, found));
-    return found.filter((error) => error.severity === "error" && fresh.every((some) => some.includes(error)));
-  };
-  const compared = ([found, ...were]: Finding[][]): Compared => ({
-    fresh: newErrors(found!, were),
-    gone: newErrors(were[0]!, [found!]),
-  });
-  const errors = compared(runs.map(({ findings }) => findings));
-  // To tell their nets, KiCad has to read the versions once more.
-  if (!errors.fresh.some(({ type }) => type === UNDRIVEN)) return errors;
-  return compared(await inEach((root, i) => undrivenNets(kicad, root, design, runs[i]!.findings)));
-}
-
-function newBetween(was: Finding[], found: Finding[]): Finding[] {
-  const { fresh } = pipelines.compareFindings(was, found);
-  const [before, after] = [was, found].map((all) => all.filter(({ type }) => type === LONE_WIRE).length);
-  return after! > before! ? fresh : fresh.filter(({ type }) => type !== LONE_WIRE);
-}
-
-/** KiCad 9 names one such wire of a sheet, and another when that goes. */
-const LONE_WIRE = "wire_dangling";
-
-const UNDRIVEN = "power_pin_not_driven";
-
-/**
- * KiCad tells once of each net that nothing drives, at any one of its power pins: another symbol on the net, and the
- * same fault is told at another place. So these are told, and compared, by the net.
- */
-async function undrivenNets(kicad: Kicad, root: string, design: Design, findings: Finding[]): Promise<Finding[]> {
-  const pinOf = ({ type, items }: Finding) =>
-    type === UNDRIVEN ? /^Symbol (\S+) (?:hidden )?pin (\S+)/i.exec(items[0]?.description ?? "")?.slice(1) : undefined;
-  const pins = findings.flatMap((finding) => pinOf(finding)?.[0] ?? []);
-  if (pins.length === 0) return findings;
-  const supplies = pins.some((ref) => ref.startsWith("#")) ? await suppliesOf(root, design) : new Map<string, string>();
-  const isOfPart = pins.some((ref) => !ref.startsWith("#"));
-  const nets = isOfPart ? pinNets(await drawnIn(kicad, root, design)) : new Map<string, string>();
-  return findings.map((finding) => {
-    const [ref, pin] = pinOf(finding) ?? [];
-    const net = ref && (supplies.get(finding.items[0]!.uuid ?? "") ?? nets.get(`${ref}.${pin}`));
-    return net ? { ...finding, items: [{ ...finding.items[0]!, description: `Net ${net}`, uuid: null }] } : finding;
-  });
-}
-
-async function suppliesOf(root: string, design: Design): Promise<ReadonlyMap<string, string>> {
-  const sheets = await designSheets(root, design, design.sch!);
-  return "error" in sheets ? new Map() : inThread(import.meta.url, readSupplies, [root, design, sheets]);
-}
-
-/** The net that each power symbol names, by its pins' uuids: several may have one reference. Threads call it. */
-export async function readSupplies(
-  folder: string,
-  design: Design,
-  sheets: readonly string[],
-): Promise<ReadonlyMap<string, string>> {
-  const { project } = await readSheets({ folder, design, sheets });
-  const symbols = [...project.sheets.values()].flatMap((sheet) => sheet.symbols());
-  const supplies = symbols.filter((symbol) => instanceRefs(symbol).some(({ reference }) => reference.startsWith("#")));
-  return new Map(
-    supplies.flatMap((symbol) =>
-      childrenOf(symbol, "pin").map((pin) => [uuidOf(pin), properties(symbol).get("Value") ?? ""] as const),
+  // What somebody excluded in one of them is not new in the other.
+  const [found, ...were] = runs.map(({ findings }) =>
+    findings.filter((finding) => finding.severity === "error" || !isLive(finding)),
+  );
+  let reading: Promise<PinNets[]> | undefined;
+  const nets = () => (reading ??= inEach(async (root) => pinNets(await drawnIn(kicad, root, design))));
+  const changes = await Promise.all(
+    were.map((was, i) =>
+      compareErc(was, found!, findingKey, async () => {
+        const [are, ...earlier] = await nets();
+        return [earlier[i]!, are!];
+      }),
     ),
   );
+  const fresh = found!.filter((error) => isLive(error) && changes.every((change) => change.fresh.includes(error)));
+  const gone = changes[0]!.gone.filter(isLive);
+  if (!fresh.some(isUndriven)) return { fresh, gone };
+  const [are] = await nets();
+  return { fresh: fresh.map((error) => namedByNet(error, are!)), gone };
+}
+
+/** Who is told of a net that nothing drives looks for the net, not for the pin that KiCad happens to name. */
+function namedByNet(error: Finding, nets: PinNets): Finding {
+  const net = isUndriven(error) ? faultyNet(error, nets) : undefined;
+  return net === undefined
+    ? error
+    : { ...error, items: [{ ...error.items[0]!, description: `Net ${net}`, uuid: null }] };
 }
 
 /** How long an Undo holds the project to learn what DRC said of the board that it took away. A large one takes minutes. */

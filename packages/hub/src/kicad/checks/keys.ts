@@ -16,7 +16,7 @@ import { ignoredTypes } from "./ignored.js";
 
 export async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const sheets = await sheetsOfDesign(root, design);
-  return checkKey("erc", root, design, kicad, sheets, sheets);
+  return checkKey("erc+supplies", root, design, kicad, sheets, sheets);
 }
 
 export async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
@@ -75,7 +75,7 @@ async function checkKey(
   for (const file of [...new Set([pro, ...files])].sort(plainOrder)) await addNamed(hash, file, join(root, file));
   const folder = dirname(join(root, pro));
   await addLibraries(hash, root, folder, kicad, naming);
-  if (kind === "erc") await addSpiceModels(hash, folder, kicad, naming);
+  if (kind.startsWith("erc")) await addSpiceModels(hash, folder, kicad, naming);
   else await addDrawingSheet(hash, root, pro, kicad);
   return hash.digest("hex");
 }

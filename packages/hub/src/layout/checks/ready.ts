@@ -9,6 +9,8 @@ import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
+import { faultyNet, isUndriven } from "../../design/ercfindings.js";
+import { pinNets } from "../../design/schedit/changes.js";
 import { isNetConflict, isRenaming, renamedOn } from "../../kicad/renamed.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
@@ -28,7 +30,7 @@ export function checkReady(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const counts = [`${plural(parts.length, "part")} (${fittedRefs(facts).size} fitted)`, plural(nets.length, "net")];
   out.fact("Design", [...counts, plural(sheets, "sheet")].join(", "));
   out.fact("Board", design.pcb === null ? "none" : joined([design.pcb, major !== null && `KiCad ${major}`], ", "));
-  ercErrors(out, facts);
+  ercErrors(out, facts, layout);
   footprintsLoad(out, facts, layout);
   parity(out, facts, layout);
   boardFormat(out, facts);
@@ -36,12 +38,19 @@ export function checkReady(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   if (checks?.problems.length) out.fact("Checks", problemTexts(checks.problems));
 }
 
-function ercErrors(out: Verdicts, facts: LayoutFacts) {
+function ercErrors(out: Verdicts, facts: LayoutFacts, { decisions }: LayoutRecord) {
   const erc = ercOf(facts);
   if (typeof erc === "string") return out.skip("LW-001", erc);
   const errors = erc.filter(({ severity }) => severity === "error");
   const lacksFlags = errors.some(({ type }) => type === NO_FLAG);
   const causeOf = (finding: Finding) => (lacksFlags && isMistyped(finding) ? NO_FLAG : finding.type);
+  const nets = facts.netlist ? pinNets(facts.netlist) : new Map<string, string>();
+  const waived = new Set(decisions.flatMap(({ names = [] }) => names));
+  const nameOf = (finding: Finding) => {
+    const net = isUndriven(finding) ? faultyNet(finding, nets) : undefined;
+    const byPart = findingName(finding); // as older waivers have it
+    return net === undefined || waived.has(byPart) ? byPart : `${finding.type} ${net}`;
+  };
   const causes = [...groupBy(errors, causeOf)].sort(
     ([a, ofA], [b, ofB]) => ofB.length - ofA.length || plainOrder(a, b),
   );
@@ -54,7 +63,7 @@ function ercErrors(out: Verdicts, facts: LayoutFacts) {
       ? `; and ${plural(all.length - found.length, "pin")} of passive parts, which their symbols call inputs (first: ${findingRef(mistyped)})`
       : "";
     const text = `ERC ${cause}: ${plural(found.length, "error")}: ${description}${first}${more}`;
-    out.hit("LW-001", cause, text, { names: unique(all.map(findingName)), repeats: all });
+    out.hit("LW-001", cause, text, { names: unique(all.map(nameOf)), repeats: all });
   }
   const types = new Set(errors.map(({ type }) => type)).size;
   out.fact("ERC", errors.length > 0 ? `${plural(errors.length, "error")} in ${plural(types, "type")}` : "no errors");
