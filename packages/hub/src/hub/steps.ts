@@ -413,7 +413,11 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   for (const file of await drawnFiles(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
     const approved = approvedAt(thread, file);
-    const isLater = found !== null && found.mtimeMs > Math.max(end.at, approved);
+    // A file that was taken back to what it held, as after a kill, has a new time.
+    const isLater =
+      found !== null &&
+      found.mtimeMs > Math.max(end.at, approved) &&
+      (last === null || (await differs(hub, project.id, last, file)));
     if (isLater || (approved <= end.at && (await changedInGap(hub, thread, end, file)))) changed.push(file);
   }
   if (changed.length === 0) return null;
@@ -438,9 +442,13 @@ async function changedInGap(
   const last = turn?.steps.at(-1) ?? turn?.base;
   if (!last) return false;
   const { others = [] } = steps.find(({ commit }) => commit === last) ?? {};
-  if (others.some(({ path }) => path === file)) return true;
+  return others.some(({ path }) => path === file) || differs(hub, projectId, last, file);
+}
+
+/** Whether a file is there and is not as a version has it. */
+async function differs(hub: Hub, projectId: string, version: string, file: string): Promise<boolean> {
   const history = hub.history(projectId);
-  const was = await history.read(last, file).catch(() => null);
+  const was = await history.read(version, file).catch(() => null);
   const now = await readFile(join(history.root, file)).catch(() => null);
   return now !== null && !was?.equals(now);
 }

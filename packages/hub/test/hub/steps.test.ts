@@ -235,6 +235,8 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   expect(await told()).toBeNull();
 
   const later = new Date(Date.now() + 60_000);
+  utimesSync(join(root, "amp.kicad_sch"), later, later);
+  expect(await told(), "written anew as it was").toBeNull();
   const save = (name: string) => {
     writeFileSync(join(root, name), "(kicad_sch)");
     utimesSync(join(root, name), later, later);
