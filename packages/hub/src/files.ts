@@ -24,4 +24,5 @@ export {
   statOrNull,
 } from "./files/read.js";
 export { replaceFile, replaceJson, replacePrivate, replaceWith, writePrivate } from "./files/replace.js";
+export { newTmpFolder, tmpRoot, useOwnTmp } from "./files/tmp.js";
 export { stampOf, stepAfter, unlessUnchanged } from "./files/unchanged.js";

@@ -3,12 +3,11 @@
 // whatever the repository around it.
 
 import { existsSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { rm } from "node:fs/promises";
 import { join, sep } from "node:path";
 import type { FileChange, Step } from "@gavrovesk/protocol/state";
 import { whyUnwritable } from "./design/write/unwritable.js";
-import { requireFolder } from "./files.js";
+import { newTmpFolder, requireFolder } from "./files.js";
 import { type CaptureOptions, capture, type Sources } from "./history/capture.js";
 import {
   type Chain,
@@ -270,7 +269,7 @@ export class DesignHistory {
 
   /** Writes a version into a new temporary folder `dir`, which the caller removes; `root` is the project in it. */
   async checkout(commit: string): Promise<{ dir: string; root: string }> {
-    const dir = await mkdtemp(join(tmpdir(), "gavrovesk-step-"));
+    const dir = await newTmpFolder("gavrovesk-step-");
     try {
       return { dir, root: await this.materialize(commit, dir) };
     } catch (error) {

@@ -11,7 +11,7 @@ import { reasonOf } from "@gavrovesk/protocol/text";
 import { agentBins } from "./agents/templates.js";
 import { Auth, loadSecret } from "./auth.js";
 import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
-import { codeOf } from "./files.js";
+import { codeOf, useOwnTmp } from "./files.js";
 import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
 import { removeHalfMade } from "./kicad/keep.js";
@@ -36,6 +36,8 @@ const running = await takeHome(home, auth).catch((error) => fail(reasonOf(error)
 if (running !== null) await leadTo(running);
 for (const name of readdirSync(privateDir)) if (LEFTOVERS.test(name)) rmSync(join(privateDir, name), { force: true });
 removeLeftPages();
+// Before KiCad is looked for, which is told where to work.
+useOwnTmp(privateDir).catch((error) => console.error("Removing what an earlier hub left failed:", error));
 void removeLeftScratch();
 void removeHalfMade(home);
 

@@ -36,7 +36,7 @@ test("a home has one hub, which says where it is and goes when told", async () =
   const link = await first.line(/^open: (.*)\n/m);
   expect(link).toBe(`http://127.0.0.1:${port}/#token=${link.slice(-64)}`);
   expect(readFileSync(join(home, "hub.lock"), "utf8")).toBe(`{"pid":${first.child.pid},"port":${port}}`);
-  expect(readdirSync(join(home, "run"))).toEqual(["hub.sqlite"]);
+  expect(readdirSync(join(home, "run"))).toEqual(["hub.sqlite", "tmp.json"]);
 
   const again = await start(["--port", "0", "--home", home]).ended;
   expect(again.code).toBe(0);
@@ -63,7 +63,10 @@ open: ${link}
 
 test("a hub that doesn't answer keeps its home until it ends", async () => {
   const home = scratch("home");
-  const first = start(["--port", "0", "--home", home]);
+  const tmp = { TMPDIR: scratch("tmp") };
+  const others = join(tmp.TMPDIR, "gavrovesk-tmp-others");
+  mkdirSync(others);
+  const first = start(["--port", "0", "--home", home], tmp);
   const port = await first.line(READY);
   const { lastSeq } = new EventStore(join(home, "events.sqlite"));
   first.child.kill("SIGSTOP");
@@ -78,10 +81,16 @@ test("a hub that doesn't answer keeps its home until it ends", async () => {
   first.child.kill("SIGKILL");
   await first.ended;
   expect(existsSync(join(home, "hub.lock"))).toBe(true);
-  const third = start(["--port", "0", "--home", home]);
+  const ownTmp = () => JSON.parse(readFileSync(join(home, "run/tmp.json"), "utf8")).folder as string;
+  const left = ownTmp();
+  mkdirSync(join(left, "gavrovesk-edit-1"));
+  const third = start(["--port", "0", "--home", home], tmp);
   await third.line(READY);
+  await expect.poll(() => existsSync(left)).toBe(false);
+  expect(existsSync(ownTmp())).toBe(true);
   third.child.kill("SIGTERM");
   expect((await third.ended).code).toBe(0);
+  expect(readdirSync(tmp.TMPDIR).filter((name) => name.startsWith("gavrovesk-tmp-"))).toEqual(["gavrovesk-tmp-others"]);
 });
 
 test("a browser that sees no hidden folder gets a private page, which goes with the hub", async () => {

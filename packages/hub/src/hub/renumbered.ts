@@ -5,7 +5,6 @@
 // and which of them are still to follow.
 
 import { mkdir, readdir, rm, stat } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { basename, join, posix } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isUnnamed } from "@gavrovesk/kicad/ops/nets";
@@ -18,7 +17,7 @@ import { PLAN_PATH, planText, readPlan, writePlan } from "../design/plan.js";
 import { copyFiles, designSheets, readLarge, replaceFile, tablesOf } from "../design/sheets.js";
 import { type Following, withDeleted, withNewNames } from "../docstore/newnames.js";
 import { FAB_PATH, readSettingsFile, settingsText, writeSettingsFile } from "../fab/settings.js";
-import { readOrNull, readTextOrNull, replacePrivate, sha256 } from "../files.js";
+import { readOrNull, readTextOrNull, replacePrivate, sha256, tmpRoot } from "../files.js";
 import { type DesignHistory, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import type { Kicad } from "../kicad/register.js";
@@ -186,7 +185,7 @@ async function newNames(
   const kicad = await hub.kicad();
   const isNamed = await mentions(hub, projectId);
   const netNames = earlier.flatMap(({ nets }) => nets);
-  const found = await inScratchFolder(kicad ?? { scratch: tmpdir() }, "gavrovesk-names-", async (dir) => {
+  const found = await inScratchFolder(kicad ?? { scratch: tmpRoot() }, "gavrovesk-names-", async (dir) => {
     const [then, here] = [join(dir, "was"), join(dir, "now")];
     await layOutSheets(history, was, design, then);
     await layOutSheets(history, now, design, here);

@@ -3,10 +3,10 @@
 // whoever changes a file of a scratch copy replaces the link and never writes through it.
 
 import type { Dirent } from "node:fs";
-import { lstat, mkdir, mkdtemp, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
+import { lstat, mkdir, readdir, realpath, rm, rmdir, stat, symlink, unlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
-import { codeOf, copyFile, scratchRm } from "../files.js";
+import { codeOf, copyFile, newTmpFolder, scratchRm } from "../files.js";
 import { scratchFor } from "./register/around.js";
 import { mustSee } from "./register/sandbox.js";
 import type { Kicad } from "./register.js";
@@ -37,18 +37,13 @@ const UNDER_WAY = /^~.*\.lck$|\.kicad-save-\d+-\d+$/;
 /** A home folder can hold tens of thousands of entries. */
 const AT_ONCE = 64;
 
-async function newFolder({ scratch }: Pick<Kicad, "scratch">, prefix: string): Promise<string> {
-  await mkdir(scratch, { recursive: true, mode: 0o700 });
-  return mkdtemp(join(scratch, prefix));
-}
-
 /** Gives a new folder that a KiCad can see, and removes it afterwards. */
 export async function inScratchFolder<T>(
   kicad: Pick<Kicad, "scratch">,
   prefix: string,
   use: (folder: string) => Promise<T>,
 ): Promise<T> {
-  const folder = await newFolder(kicad, prefix);
+  const folder = await newTmpFolder(prefix, kicad.scratch);
   try {
     return await use(folder);
   } finally {
@@ -84,7 +79,7 @@ export async function onCopy<T>(
   const levels = [folder];
   while (levels.length <= LEVELS && dirname(levels[0]!) !== levels[0]) levels.unshift(dirname(levels[0]!));
 
-  const base = await newFolder(kicad, SCRATCH_PREFIX);
+  const base = await newTmpFolder(SCRATCH_PREFIX, kicad.scratch);
   try {
     let dir = base;
     const below = levels.slice(1).map((level) => basename(level));

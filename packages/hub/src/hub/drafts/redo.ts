@@ -1,7 +1,6 @@
 // Brings a draft onto a design that moved since: its files laid over the new version when they are not the ones that
 // moved, else its edits made again there by the same pipelines, and checked as strictly.
 
-import { tmpdir } from "node:os";
 import type { StagedChecks } from "@gavrovesk/protocol/events";
 import { type CheckReport, type Design, type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -14,6 +13,7 @@ import { isKind } from "../../design/pcbops.js";
 import { asRecorded } from "../../design/restore.js";
 import type { SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
+import { tmpRoot } from "../../files.js";
 import { type DesignHistory, draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { drcProblems } from "../../kicad/checks.js";
@@ -45,7 +45,7 @@ async function onScratch<T>(
   work: (root: string, record: (message: string) => Promise<Step | null>) => Promise<T>,
 ): Promise<T> {
   const chain = draftChain(`${threadId}-${name}`);
-  const kicad = (await hub.kicad()) ?? { scratch: tmpdir() };
+  const kicad = (await hub.kicad()) ?? { scratch: tmpRoot() };
   const make = () =>
     inScratchFolder(kicad, `gavrovesk-${name}-`, async (dir) => {
       const root = await layOut(history, version, dir);
@@ -226,7 +226,7 @@ async function numberedAnew(
   const changed = (await history.diff(base, now)).map(({ path }) => path);
   const [sheets, board] = [".kicad_sch", ".kicad_pcb"].map((ending) => changed.some((path) => path.endsWith(ending)));
   if (!sheets && !board) return null;
-  const moved = await inScratchFolder((await hub.kicad()) ?? { scratch: tmpdir() }, "gavrovesk-base-", async (dir) => {
+  const moved = await inScratchFolder((await hub.kicad()) ?? { scratch: tmpRoot() }, "gavrovesk-base-", async (dir) => {
     const earlier = await layOut(history, base, dir);
     const none: ReadonlyMap<string, string> = new Map();
     return {

@@ -1,9 +1,9 @@
 // What lies around a KiCad, told by its place alone: its editors, its Python, its libraries and the person's settings.
 
 import { existsSync, realpathSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { basename, join, posix, win32 } from "node:path";
 import { type Env, inUtf8, pathWith } from "../../env.js";
+import { tmpRoot } from "../../files.js";
 import type { Command } from "../../run.js";
 import { kicadDataHome, kicadSettingsHome, realDocs } from "../folders.js";
 import { FLATPAK_ID, type Host, installationOf, isFlatpak, thisHost } from "./places.js";
@@ -111,7 +111,7 @@ const stockIn = (symbols: string, footprints: string, models: string, templates:
 
 /** Where a KiCad sees temporary files: the Flatpak's sees the home folder, but has a temporary one of its own. */
 export const scratchFor = (flatpak: boolean, { home }: Host = thisHost()): string =>
-  flatpak ? join(home, ".cache/gavrovesk/scratch") : tmpdir();
+  flatpak ? join(home, ".cache/gavrovesk/scratch") : tmpRoot();
 
 /** A Flatpak's libraries are extensions beside it. */
 function aroundFlatpak(place: string, host: Host): Around {

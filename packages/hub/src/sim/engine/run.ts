@@ -2,12 +2,11 @@
 // of the person's changes a result. Every way in which the run can end is an answer.
 
 import { type ChildProcess, fork } from "node:child_process";
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { labelled, messageOf } from "@gavrovesk/protocol/text";
 import { type Env, killTree, pathOf, pathWith, withPath } from "../../env.js";
-import { scratchRm } from "../../files.js";
+import { newTmpFolder, scratchRm } from "../../files.js";
 import { readDoubles } from "../doubles.js";
 import { type Done, type FiledVector, failure, type SimJob, type SimReply, VALUES_FILE } from "./job.js";
 
@@ -35,7 +34,7 @@ const STDERR_KEPT = 4000;
 
 export async function runEngine(job: SimJob, options: EngineOptions): Promise<EngineReply> {
   const started = Date.now();
-  const folder = await mkdtemp(join(tmpdir(), "gavrovesk-sim-"));
+  const folder = await newTmpFolder("gavrovesk-sim-");
   try {
     await Promise.all(["home", "run"].map((name) => mkdir(join(folder, name))));
     // Without one here, the library reads that of the user's home in the system's list of users, whatever HOME says.
