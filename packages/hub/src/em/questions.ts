@@ -14,7 +14,7 @@ import { plannedAntenna, solvableAntenna } from "./antenna/fit.js";
 import { openAntenna } from "./antenna/open.js";
 import { feedCut, hasFeed } from "./feed/cut.js";
 import { antennaAloneRequest, antennaAt, antennaKeepout } from "./keepout.js";
-import { copperOf, hasCopper, holdsMatch, holdsTune, networkBefore, networkNow } from "./match/fitted.js";
+import { copperOf, hasCopper, holdsMatch, holdsTune, networkBefore, networkJudged } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel, isTied } from "./models.js";
 import { modelView } from "./view.js";
@@ -31,7 +31,7 @@ const QUESTIONS = {
   holdsTune,
   isTied,
   networkBefore,
-  networkNow,
+  networkJudged,
   networkOf,
   rfOverlay,
   solvableAntenna,

@@ -247,13 +247,15 @@ export class EmService implements KeptResults {
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);
-      const [sheets, parts, fab, lines] = await Promise.all([
+      const [sheets, parts, fab, lines, last] = await Promise.all([
         this.#sheets(projectId),
         this.#host.parts(),
         this.#host.fab(projectId),
         this.#host.lines(projectId),
+        this.#one(projectId, "match", request.footprint ?? request.net!),
       ]);
-      const given = { solve, schematics: sheets.map(String), parts, fab, lines };
+      const told = last?.told ?? last?.solved?.request.parts;
+      const given = { solve, schematics: sheets.map(String), parts, fab, lines, told };
       const result = this.#dated(await matchAnalysis(board, request, given));
       await this.#keepProposal(projectId, "match", matchKeyOf(request), { request, result }, setupId);
       return result;
@@ -562,31 +564,43 @@ export class EmService implements KeptResults {
   ): Promise<AntennaResult> {
     if (sha === null) return result;
     const { known, drawnAs } = await drawn.parts;
-    const of = JSON.stringify([sha, result.at, match?.at, keyOf(known)]);
+    const q = await this.#qOf(projectId, result);
+    const of = JSON.stringify([sha, result.at, match?.at, keyOf(known), q]);
     const judged = await this.#askOnce(["fitted", projectId, result.antenna, result.setupId ?? ""], of, async () => {
       const board = await this.board(projectId);
       const holds = await isOfCopper(board, result, match);
       // A match may have solved the new copper.
-      return { holds, judge: await this.#fittedNow(projectId, board, result, holds ? match : null, known) };
+      return { holds, judge: await this.#fittedNow(projectId, board, result, holds ? match : null, { known, q }) };
     });
     if (!judged?.judge) return result;
     return { ...asFitted(result, judged.judge(drawnAs)), ...(judged.holds && { boardSha: sha }) };
   }
 
-  /** Judges by the latest match, which may know the network's parts by name, or else by the analysis itself. */
+  /** The parts' Q is the setup's to say: that of the last question would judge one board in two ways. */
+  async #qOf(projectId: string, { setupId, band }: AntennaResult): Promise<MatchResult["q"]> {
+    const { rf } = setupId ? await this.#host.setups(projectId) : { rf: [] };
+    const own = rf.find(({ id }) => id === setupId)?.match?.q;
+    const { inductor, capacitor } = MATCH_Q;
+    return {
+      inductor: own?.inductor ?? inductor,
+      capacitor: own?.capacitor ?? capacitor,
+      at: centreOf(band),
+    };
+  }
+
+  /** Judges by what the latest match solved, or else by the analysis itself. */
   async #fittedNow(
     projectId: string,
     board: SavedBoard,
     result: AntennaResult,
     match: MatchResult | null,
-    known: Known,
+    { known, q }: { known: Known; q: MatchResult["q"] },
   ): Promise<((drawnAs: DrawnAs) => Fitted) | null> {
     const { band, sweep, solved, feed } = result;
     if (match && isMatchOf(match, result)) {
-      const isOfThis = match.boardSha === board.sha && match.network.reference;
-      const network = isOfThis ? match.network : await board.ask("networkNow", match, known);
+      const network = await board.ask("networkJudged", match, known);
       const solve = network && (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
-      if (solve) return (drawnAs) => judgeNetwork(network, { ...match, band }, solve, drawnAs);
+      if (solve) return (drawnAs) => judgeNetwork(network, { ...match, band, q }, solve, drawnAs);
     }
     if (!solved) return null;
     // No parts make an antenna of what is none, however good their match looks.
@@ -595,7 +609,7 @@ export class EmService implements KeptResults {
     if (!network) return () => ({ matched: null });
     if (Array.isArray(network)) return () => ({ uncounted: network });
     if (network.port !== feed) return () => ({ uncounted: fittedParts(network.slots) });
-    return (drawnAs) => judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result, drawnAs);
+    return (drawnAs) => judgeNetwork(network, { band, sweep, q }, result, drawnAs);
   }
 
   /**

@@ -352,8 +352,9 @@ function matchOn(
   s11: EmResponse,
   span = WIDE,
   convergence: AntennaResult["convergence"] = CONVERGED,
+  named?: string[],
 ) {
-  const found = networkOf(boardOf(...parts), { net: "ANT" }, { lines: [] });
+  const found = networkOf(boardOf(...parts), { net: "ANT", ...(named && { parts: named }) }, { lines: [] });
   const ask = async (question: string) => (question === "networkOf" ? found : null);
   const board = { ask, stamp: async () => ({ boardSha: "" }) } as unknown as SavedBoard;
   const request = { kind: "match", net: "ANT", sweep: span, band: ISM } as unknown as MatchRequest;
@@ -463,24 +464,50 @@ test.each<[string, string[], string[], string, string, boolean]>([
   expect(network.reference!.assumed).toBe(assumed);
 });
 
-test.each<[string, number, string[], string]>([
-  ["midway, and the radio has one at its pin", 2, ["C20"], "C21 L4 C22"],
-  ["midway, and the radio has none else", 2, [], "L4 C22"],
-  ["at the radio's end of the line", 6, ["C20"], "L4 C22"],
-])("an only part to ground at the 50 Ω point stands %s", (_, antenna, atPin, slots) => {
-  const board = boardOf(
-    part("U3", "-2 0", ["PIN", "0 0"]),
-    ...atPin.map((ref) => valued(ref, "0.8p", "PIN", "GND", -1)),
-    valued("L3", "3.9n", "PIN", "RF_50R", -1),
-    part("C21", "1.1 0", ["RF_50R", "0 0"], ["GND", "0 1"]).replace('"C21")', '"C21") (property "Value" "0.5p")'),
-    valued("L4", "1n", "RF_50R", "ANT", antenna + 0.2),
-    valued("C22", "0.5p", "ANT", "GND", antenna + 2),
-  );
-  expect(
-    findNetwork(board, "ANT")
-      .slots.map(({ ref }) => ref)
-      .join(" "),
-  ).toBe(slots);
+/** A radio whose match may end with C21, and the antenna's parts behind that. */
+const inRow = (antenna: number, atPin: readonly string[] = []) => [
+  part("U3", "-2 0", ["PIN", "0 0"]),
+  ...atPin.map((ref) => valued(ref, "0.8p", "PIN", "GND", -1)),
+  valued("L3", "3.9n", "PIN", "RF_50R", -1),
+  part("C21", "1.1 0", ["RF_50R", "0 0"], ["GND", "0 1"]).replace('"C21")', '"C21") (property "Value" "0.5p")'),
+  valued("L4", "1n", "RF_50R", "ANT", antenna + 0.2),
+  valued("C22", "0.5p", "ANT", "GND", antenna + 2),
+];
+
+test.each<[string, number, string[], string, RegExp | null]>([
+  [
+    "midway, and the radio has one at its pin",
+    2,
+    ["C20"],
+    "C21 L4 C22",
+    /^C21 0\.5p at RF_50R may end .* C20 and L3, or/,
+  ],
+  ["midway, and the radio has none else", 2, [], "L4 C22", /^C21 0\.5p at RF_50R ends the radio's own match, with L3:/],
+  ["a little nearer to the antenna's parts", 1.8, [], "L4 C22", /^C21 .* ends/],
+  ["beside the antenna's parts", 0.9, [], "C21 L4 C22", null],
+  ["at the radio's end of the line", 6, ["C20"], "L4 C22", /^C21 .* ends/],
+])("an only part to ground at the 50 Ω point stands %s", async (_, antenna, atPin, slots, told) => {
+  const { network, notes } = await matchOn(inRow(antenna, atPin), resonator(2.44e9, 12, 60));
+  expect(network.slots.map(({ ref }) => ref).join(" ")).toBe(slots);
+  const note = notes.find((each) => each.startsWith("C21"));
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeUndefined();
+});
+
+test("what may be the radio's keeps its value in every network, until it is named as the antenna's", async () => {
+  const board = inRow(2, ["C20"]);
+  const off = resonator(2.3e9, 30, 300);
+  const { solutions, unsure } = await matchOn(board, off);
+  expect(solutions.length).toBeGreaterThan(2);
+  for (const { settings, ops } of solutions) {
+    expect(settings[0]).toMatchObject({ ref: "C21", fit: "element", kind: "C", value: 0.5e-12 });
+    expect(JSON.stringify(ops)).not.toContain("C21");
+  }
+  expect(unsure).toContain("nothing across (C21 as it is, L4 0R, C22 not fitted)");
+  // Close to what is free to change all three.
+  const named = await matchOn(board, off, WIDE, CONVERGED, ["C21", "L4", "C22"]);
+  expect(solutions[0]!.after.assured).toBeGreaterThan(named.solutions[0]!.after.assured! - 0.25);
+  expect(named.notes.join()).toContain("It counts to the antenna's because it was named");
 });
 
 test("a blocking capacitor is none of a radio's match under a coil's reference either", () => {

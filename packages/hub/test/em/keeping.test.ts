@@ -300,6 +300,33 @@ test("without a match too, an antenna counts with its parts where it was solved 
   ]);
 });
 
+test("an antenna counts with the parts that its board holds, whichever of them the last question named", async () => {
+  const root = scratch("asked");
+  const shunt = part("C5", "10 12", ["RF_50", "0 0"], ["GND", "2 0"]).replace('"C5")', '"C5") (property "Value" "1p")');
+  const board = boardOf(...BARE, COIL.replace("SRC", "RF_50"), shunt);
+  writeFileSync(join(root, "amp.kicad_pcb"), board.text);
+  const kept = { antenna: "ANT", band: ISM, boardSha: "earlier", findings: [], solutions: [], sweep: SWEEP };
+  const store = new EmStore(join(root, "em"));
+  const solve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points: POINTS, curve: null, at: 1 };
+  await store.keep("P", "antenna", "ANT at L1.2", solve as unknown as AntennaResult);
+  await store.keep("P", "antenna", "ANT", { ...kept, at: 1 } as unknown as AntennaResult);
+  const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
+  const em = new EmService({ dataDir: root, design, lines: async () => [] } as unknown as EmServiceOptions);
+  onTestFinished(() => em.close());
+  const verdicts = [];
+  for (const [at, parts] of [[], ["L1"], ["C5", "L1"]].entries()) {
+    const request = { kind: "match" as const, net: "ANT", sweep: SWEEP, band: ISM, ...(parts.length > 0 && { parts }) };
+    const { network } = networkOf(board, request, { lines: [] });
+    const solved = { request, copper: copperOf(board, request, network) };
+    const q = { inductor: 20 + at, capacitor: 60, at: 2.45e9 };
+    const match = { ...kept, kind: "match", solve: key(1), solved, network, q, at };
+    await store.keep("P", "match", "ANT", match as unknown as MatchResult);
+    verdicts.push((await em.antennaResult("P", "ANT"))!.matched);
+  }
+  expect(verdicts[0]).toMatchObject({ parts: ["C5 1p", "L1 3n3"], at: "RF_50", reference: { why: "by its name" } });
+  expect(verdicts.slice(1)).toEqual([verdicts[0], verdicts[0]]);
+});
+
 test("an antenna counts with its match until that is gone from the board, also after judging it has failed", async () => {
   const root = scratch("judged");
   const board = boardOf(...BARE, COIL);
@@ -327,7 +354,7 @@ test("an antenna counts with its match until that is gone from the board, also a
   onTestFinished(() => log.mockRestore());
   vi.spyOn(KeptThread.prototype, "call").mockRejectedValueOnce(new Error("The thread ended"));
   const matched = async () => (await em.antennaResult("P", "ANT"))?.matched?.s11;
-  expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
+  expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-32.1, 1)]);
   // What it proposes is for this board, until a part of its network is another.
   const drawn = { kind: "antenna", net: "ANT", sweep: SWEEP, band } as const;
   const tuned = { request: drawn, copper: copperHash(antennaModel(board, drawn, 0)) };
@@ -347,11 +374,11 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-7, 1), [false, true]]);
   // The board has yet to follow this sheet.
   drawL1("C", "2p");
-  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-34.7, 1), [false, true]]);
+  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-32.1, 1), [false, true]]);
   drawL1("L");
-  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-34.7, 1), [true, true]]);
+  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-32.1, 1), [true, true]]);
   save(boardOf(...BARE, COIL.replace("3n3", "1n")));
-  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-9.6, 1), [false, false]]);
+  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-9.7, 1), [false, false]]);
   // Once the parts are those that the match puts first, it isn't to be asked again.
   const next = async () => (await em.antennaResult("P", "ANT"))?.findings.at(-1)?.call;
   const setting = { fit: "element", kind: "L", topology: "series", value: 1e-9 };

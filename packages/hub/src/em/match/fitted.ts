@@ -34,17 +34,27 @@ export const hasCopper = (board: BoardFile, { request, copper }: NonNullable<Ant
   copper !== "" && (unlessGone(() => copperHash(antennaModel(board, request)) === copper) ?? false);
 
 /** The network as the board has it; null when it or the antenna is gone, or the copper is another. */
-export function networkNow(
+function networkNow(
   board: BoardFile,
-  { solved }: Pick<MatchResult, "solved">,
+  { solved, told }: Pick<MatchResult, "solved" | "told">,
   known: Known,
 ): MatchNetwork | null {
   if (!solved?.copper) return null;
   const { request, copper } = solved;
   return unlessGone(() => {
-    const { network } = networkOf(board, request, known);
+    const { network } = networkOf(board, request, { ...known, told });
     return copperOf(board, request, network) === copper ? network : null;
   });
+}
+
+/** The same as the board tells it, by which its antenna is judged: a question may have named some of the parts only. */
+export function networkJudged(board: BoardFile, match: MatchResult, known: Known): MatchNetwork | null {
+  const asked = networkNow(board, match, known);
+  if (!asked) return null;
+  const { parts, ...request } = match.solved!.request;
+  const own = unlessGone(() => networkOf(board, request, { ...known, told: match.told ?? parts }).network);
+  // The solve is of the antenna at that pad.
+  return own?.port === asked.port ? own : asked;
 }
 
 /** Whether a match still proposes the same: the board has the copper that it solved, and the network as it was. */

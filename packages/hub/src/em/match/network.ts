@@ -10,7 +10,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
-import type { AntennaRequest, MatchNetwork, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, MatchNetwork, MatchRequest, MatchSlot, RadiosPart } from "@gavrovesk/protocol/wire/em";
 import { isCoaxial } from "../../layout/classify/names.js";
 import { NAME_THE_ANTENNA } from "../requests.js";
 import { saysFifty } from "./lines.js";
@@ -48,6 +48,8 @@ export interface Known {
   lines: readonly string[];
   /** The parts that are of another kind than their references say. */
   replaced?: DrawnAs;
+  /** What was named last as the parts of the antenna's own network. It counts where the board doesn't tell. */
+  told?: readonly string[] | undefined;
 }
 
 export function networkOf(
@@ -56,7 +58,32 @@ export function networkOf(
   known: Known,
 ): { label: string; network: MatchNetwork } {
   const { antennaNet, antennaRef, label } = antennaOf(board, request);
-  return { label, network: findNetwork(board, antennaNet, { ...request, ...known, antennaRef }) };
+  const find = (parts = request.parts) => findNetwork(board, antennaNet, { ...request, ...known, parts, antennaRef });
+  const told = request.parts?.length ? [] : (known.told ?? []);
+  return { label, network: told.length > 0 ? byWhatWasTold(find, told) : find() };
+}
+
+/** The board's own word comes first: the same board has the same network, whatever was asked about it last. */
+function byWhatWasTold(find: (parts?: string[]) => MatchNetwork, told: readonly string[]): MatchNetwork {
+  const [own, named] = [undefined, [...told]].map((parts) => {
+    try {
+      return find(parts);
+    } catch (error) {
+      if (error instanceof MatchError) return error;
+      throw error;
+    }
+  });
+  const isClear = own instanceof MatchError ? own.unclear.length === 0 : !isDoubtful(own!, told);
+  // A part that was named may have gone, and one that was not may have come.
+  const isWhole = !(named instanceof MatchError) && !named!.reference?.missed;
+  const network = isClear || !isWhole ? own! : named!;
+  if (network instanceof MatchError) throw network;
+  return network;
+}
+
+function isDoubtful({ reference }: MatchNetwork, told: readonly string[]): boolean {
+  const { assumed, radios } = reference!;
+  return assumed || (radios !== undefined && (!radios.isSure || told.includes(radios.ref)));
 }
 
 /** The antenna as the network sees it. */
@@ -125,10 +152,13 @@ export function findNetwork(
     : sourceIn(board, chain, lines);
   const [nodes, series] = [chain.nodes.slice(0, end + 1), chain.series.slice(0, end)];
   const sourceNet = nodes.at(-1)!;
-  const radios = radiosShunt(parts, sourceNet, series);
-  const own = parts.filter(({ ref }) => ref !== radios);
+  const all = isNamed ? candidates(board, antennaRef, [], replaced) : parts;
+  const radios = radiosShunt(all, sourceNet, series);
+  const own = isNamed ? parts : parts.filter(({ ref }) => ref !== radios?.ref || !radios.isSure);
   const fromAntenna = nodes.flatMap((node, i) => [...(i > 0 ? [series[i - 1]!] : []), ...shuntAt(own, node, series)]);
-  const slots = fromAntenna.reverse();
+  const slots = fromAntenna
+    .reverse()
+    .map((slot) => (slot.ref === radios?.ref && !isNamed ? { ...slot, stays: true as const } : slot));
   const isSlot = (ref: string) => slots.some((slot) => slot.ref === ref);
   const off = named.filter((ref) => !isSlot(ref));
   if (off.length > 0)
@@ -136,10 +166,13 @@ export function findNetwork(
       `${off.join(", ")} ${off.length === 1 ? "is" : "are"} not on the path from ${antennaNet}: a series part from its net, or a part shunting one of its nodes to ground.`,
     );
   const sourcePads = padsOn(board, sourceNet).filter(({ ref }) => !isSlot(ref));
+  const missed = nodes
+    .flatMap((node) => fittedToGround(all, node))
+    .flatMap(({ part: { ref } }) => (isSlot(ref) || ref === radios?.ref ? [] : ref));
   return {
     antennaNet,
     sourceNet,
-    reference,
+    reference: { ...reference, ...(radios && { radios }), ...(isNamed && missed.length > 0 && { missed }) },
     slots,
     port: `${series[0]!.ref}.${series[0]!.pads[1]}`,
     sourcePads: sourcePads.map(({ ref, number }) => `${ref}.${number}`),
@@ -188,29 +221,30 @@ function sourceIn(board: BoardFile, { nodes, series }: Chain, lines: readonly st
 
 /**
  * Where a radio's own match goes on from the source, it may end in a part to ground there: the one that is nearest to
- * it. An only one that is nearer to the antenna's parts is theirs. Parts in a close row are as near to both: there it
- * is the radio's only where that has no part to ground at its pin. A link or a blocking capacitor is no match.
+ * it. An only one that is clearly nearer to the antenna's parts is theirs. In a close row it is the radio's where that
+ * has none at its pin, since a coil alone matches no radio; else nothing tells. A link or a blocking capacitor is no
+ * match.
  */
-function radiosShunt(parts: readonly Part[], source: string, series: readonly MatchSlot[]): string | undefined {
+function radiosShunt(parts: readonly Part[], source: string, series: readonly MatchSlot[]): RadiosPart | undefined {
   const beyond = waysOn(parts, source, { taken: series }).find(
     ({ part, near, far }) => !passes(slotOf(part, "series", far, near)),
   );
   if (!beyond) return undefined;
   const apart = ({ near }: OnNode) => distance(near.at, beyond.near.at);
   const [nearest, another] = fittedToGround(parts, source).sort((a, b) => apart(a) - apart(b));
-  const own = onNode(parts, source).find(({ part }) => part.ref === series.at(-1)?.ref);
-  if (!nearest || another || !own) return nearest?.part.ref;
+  if (!nearest) return undefined;
   const { near, far, part } = nearest;
-  const isMatched = fittedToGround(parts, beyond.far.net!).length > 0;
-  const leeway = isMatched ? distance(near.at, far.at) : -SAME_PLACE;
-  return distance(near.at, own.near.at) < apart(nearest) + leeway ? undefined : part.ref;
+  const atPin = fittedToGround(parts, beyond.far.net!).map((one) => one.part.ref);
+  const found = { ref: part.ref, value: part.footprint.value, match: [...atPin, beyond.part.ref] };
+  const own = onNode(parts, source).find(({ part }) => part.ref === series.at(-1)?.ref);
+  if (another || !own) return { ...found, isSure: true };
+  const [nearer, length] = [apart(nearest) - distance(near.at, own.near.at), distance(near.at, far.at)];
+  if (nearer >= length) return undefined;
+  return { ...found, isSure: atPin.length === 0 || nearer <= -length };
 }
 
 const fittedToGround = (parts: readonly Part[], node: string): OnNode[] =>
   toGround(parts, node).filter(({ part, near, far }) => currentNetwork([slotOf(part, "shunt", near, far)])?.length);
-
-/** In mm. */
-const SAME_PLACE = 0.01;
 
 /** In farad. */
 const BLOCKING = 10e-12;

@@ -87,6 +87,36 @@ const tuned = ({ re, im }: Complex, f: number): MatchElement[][] => [
   toNetwork([{ type: "shunt", v: im / (re * re + im * im) }], f, Z0),
 ];
 
+/** Where networks are looked for beside a part that stays, which no formula allows for: close enough to go on from. */
+const ROUGH = { L: [0.56e-9, 33e-9], C: [0.3e-12, 33e-12] } as const;
+
+/** The best of each kind of network, of one part or two, behind parts at the source that keep their values. */
+export function solutionsBehind(stays: readonly MatchElement[], { load, band, loss }: Bench): Candidate[] {
+  const seen = [band[0]!, band[band.length >> 1]!, band.at(-1)!];
+  const ones = (["series", "shunt"] as const).flatMap((topology) =>
+    (["L", "C"] as const).map((kind) => roughValues(kind).map((value): MatchElement => ({ kind, topology, value }))),
+  );
+  const twos = ones.flatMap((first) =>
+    ones.flatMap((second) =>
+      first[0]!.topology === second[0]!.topology ? [] : [first.flatMap((a) => second.map((b) => [a, b]))],
+    ),
+  );
+  return [...ones.map((one) => one.map((element) => [element])), ...twos].map((networks) => {
+    const power = (network: MatchElement[]) =>
+      Math.min(...response([...stays, ...network], load, seen, Z0, loss).delivered);
+    const rated = networks.map((elements) => ({ elements, power: power(elements) }));
+    const { elements } = rated.reduce((best, next) => (next.power > best.power ? next : best));
+    return { type: elements.length === 1 ? ONE_PART : "Two parts", elements };
+  });
+}
+
+function roughValues(kind: MatchElement["kind"]): number[] {
+  const [least, most] = ROUGH[kind];
+  const values: number[] = [];
+  for (let value: number = least; value <= most; value = neighbours(value * 1.4, SOLD[kind]).above) values.push(value);
+  return values;
+}
+
 export function judge(
   network: readonly MatchElement[],
   { load, band, sweep, loss }: Bench,
@@ -138,18 +168,28 @@ const WORTHWHILE = 1.002;
 
 /**
  * Values that can be bought. Those that match the band's centre best are often not the best across the band: one or two
- * parts go on from there in steps, together, as the one makes up for the other.
+ * parts go on from there in steps, together, as the one makes up for the other. `stays` are parts at the source that
+ * keep their values.
  */
-export function buyable(ideal: readonly MatchElement[], { load, band, loss }: Bench): RoundedNetwork {
-  let best = searchRounded(ideal, SOLD, load, band, Z0, loss);
-  for (let from = null as RoundedNetwork | null; from !== best && ideal.length <= 2; ) {
+export function buyable(
+  ideal: readonly MatchElement[],
+  { load, band, loss }: Bench,
+  stays: readonly MatchElement[] = [],
+): Pick<RoundedNetwork, "elements" | "delivered"> {
+  const powerOf = (network: readonly MatchElement[]) =>
+    Math.min(...response([...stays, ...network], load, band, Z0, loss).delivered);
+  let best: Pick<RoundedNetwork, "elements" | "delivered"> =
+    stays.length > 0
+      ? { elements: [...ideal], delivered: powerOf(ideal) }
+      : searchRounded(ideal, SOLD, load, band, Z0, loss);
+  for (let from = null as typeof best | null; from !== best && ideal.length <= 2; ) {
     from = best;
     const [first = [], second = [[]]] = from.elements.map(stepsOf);
     for (const a of first)
       for (const b of second) {
         const elements = [a, b].flat();
-        const delivered = Math.min(...response(elements, load, band, Z0, loss).delivered);
-        if (delivered > best.delivered * WORTHWHILE) best = { ...best, elements, delivered };
+        const delivered = powerOf(elements);
+        if (delivered > best.delivered * WORTHWHILE) best = { elements, delivered };
       }
   }
   return best;

@@ -89,6 +89,17 @@ export interface MatchSlot extends Unfitted {
   footprint: string;
   /** In series the source's side first; in shunt the signal's pad first. */
   pads: [string, string];
+  /** It may be the radio's: its value is reckoned with, and no other is proposed. */
+  stays?: true;
+}
+
+/** A fitted part to ground at the 50 Ω point with which a radio's own match ends, or may end. */
+export interface RadiosPart {
+  ref: string;
+  value: string;
+  /** The rest of that match. */
+  match: string[];
+  isSure: boolean;
 }
 
 export interface MatchNetwork {
@@ -96,7 +107,13 @@ export interface MatchNetwork {
   /** Where 50 Ω are reckoned with. */
   sourceNet: string;
   /** What that goes by, such as "by its name". Older kept results lack it: they went on to the radio's pin. */
-  reference?: { why: string; assumed: boolean };
+  reference?: {
+    why: string;
+    assumed: boolean;
+    radios?: RadiosPart;
+    /** Fitted parts on the way that were not named, and so are not reckoned with. */
+    missed?: string[];
+  };
   /** From the source to the antenna. */
   slots: MatchSlot[];
   /** The pad at which the network meets the antenna. */
@@ -183,6 +200,8 @@ export interface MatchResult extends OfBoard {
    * changed. Older kept results lack it.
    */
   solved?: { request: MatchRequest; copper: string | null };
+  /** What was named last as the parts of the antenna's own network, by this question or an earlier one. */
+  told?: readonly string[];
   zant: ImpedanceAt;
   network: MatchNetwork;
   q: { inductor: number; capacitor: number; at: number };
