@@ -2,6 +2,7 @@
 // before, but nobody may remember, and what it had then is not held against an Undo. What no version had
 // is told before it is written.
 
+import { hasName } from "@gavrovesk/kicad/ops/nets";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type Design, type Finding, isDrcError, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { compareErc, faultyNet, isUndriven, type PinNets } from "../../design/ercfindings.js";
@@ -127,12 +128,15 @@ async function ercErrors(
   return { fresh: fresh.map((error) => namedByNet(error, are!)), gone };
 }
 
-/** Who is told of a net that nothing drives looks for the net, not for the pin that KiCad happens to name. */
+/**
+ * Who is told of a net that nothing drives looks for the net, not for the pin that KiCad happens to name. What has no
+ * name is found by the pin.
+ */
 function namedByNet(error: Finding, nets: PinNets): Finding {
   const net = isUndriven(error) ? faultyNet(error, nets) : undefined;
-  return net === undefined
-    ? error
-    : { ...error, items: [{ ...error.items[0]!, description: `Net ${net}`, uuid: null }] };
+  return net !== undefined && hasName(net)
+    ? { ...error, items: [{ ...error.items[0]!, description: `Net ${net}`, uuid: null }] }
+    : error;
 }
 
 /** How long an Undo holds the project to learn what DRC said of the board that it took away. A large one takes minutes. */
