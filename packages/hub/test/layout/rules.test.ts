@@ -449,6 +449,8 @@ describe("The class table", () => {
     expect(check("classes", { netlist }).said(101, 102)).toEqual([
       "warning table: No class table yet, and most rules on tracks and vias wait for one: an agent can adopt Vesk’s proposal.",
     ]);
+    const design = { pro: "amp.kicad_pro", pcb: null, sch: "amp.kicad_sch" };
+    expect(check("classes", { netlist, design }).said(101)).toEqual(["skipped: No board."]);
     const classes = ["a", "b", "c"].map((id) => row(id, "power", []));
     const decisions = [item<LayoutDecision>({ kind: "waiver", rule: "LW-102", target: "b", status: "accepted" })];
     expect(check("classes", { netlist }, { classes, decisions }).said(102)).toEqual([

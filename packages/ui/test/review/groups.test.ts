@@ -361,6 +361,7 @@ test("a check that did not run is never shown as clean", () => {
   expect(others.map(({ state }) => state)).toEqual(["Not run", "Not measured"]);
   const design = { sch: "a.kicad_sch", pcb: null };
   expect(group("drc", { design }).state).toBe("—");
+  for (const layout of [null, { classes: { hits: [] } }]) expect(group("layout", { design, layout }).state).toBe("—");
   expect(checkFailText({ check: "drc", text: problem, needs: "10.0" })).toBe("DRC failed · needs KiCad 10+");
   expect(checkFailText({ check: "erc", text: "ERC failed: no output" })).toBe("ERC failed");
 });

@@ -14,7 +14,7 @@ import { balancedLines } from "../roles/match.js";
 import { topology } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
-import { NO_CLASSES } from "./words.js";
+import { NO_BOARD, NO_CLASSES } from "./words.js";
 
 /** The rows that hold each net. */
 type Holders = ReadonlyMap<string, readonly { row: ClassRow }[]>;
@@ -35,9 +35,10 @@ export function checkClasses(
   const classed = counting.filter((net) => holders.has(net)).length;
   out.fact("Table", `${plural(rows.length, "row")}, ${plural(classed, "net")} classed of ${counting.length}`);
   // That nobody has planned them yet is no fault of the board.
-  if (facts.netlist && counting.length > 0 && rows.length === 0)
-    out.hit("LW-101", "table", NO_CLASSES, { severity: "warning" });
-  else coverage(out, facts, layout, counting, holders, proposal);
+  if (facts.netlist && counting.length > 0 && rows.length === 0) {
+    if (facts.design.pcb === null) out.skip("LW-101", NO_BOARD);
+    else out.hit("LW-101", "table", NO_CLASSES, { severity: "warning" });
+  } else coverage(out, facts, layout, counting, holders, proposal);
   unsized(out, layout);
   overloaded(out, layout, holders, proposal);
   outgrown(out, facts, layout);

@@ -147,6 +147,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
     layoutGroup(
       layout,
+      design?.pcb === null,
       {
         drc: checks.drc?.problems.length === 0,
         impedance: impedance && impedance !== "loading" ? impedance.findings : [],
@@ -345,6 +346,7 @@ function pairIn(target: string, index: DesignIndex | null): string[] {
 
 function layoutGroup(
   checks: ReviewSources["layout"],
+  lacksBoard: boolean,
   others: OtherChecks,
   leadOf: (hit: LayoutHit) => ReviewTarget | null,
   decisions: readonly PlanDecision[],
@@ -352,7 +354,7 @@ function layoutGroup(
   readable: Readable,
 ): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
-  if (!checks) return checkGroup("layout", [], "Not run");
+  if (!checks) return checkGroup("layout", [], lacksBoard ? "—" : "Not run");
   const reasons = new Map(decisions.map(({ id, reason }) => [id, reason]));
   const rows = problemRows(hitsOf(checks), (hit) => {
     const { rule, target, text, waived = null } = hit;
@@ -383,6 +385,7 @@ function layoutGroup(
     return waiverRow(decision, runs, readable, now ?? (changed && `Changed since it was waived: ${changed.text}`));
   });
   const group = checkGroup("layout", [...rows, ...told]);
+  if (lacksBoard && group.rows.length === 0) return { ...group, state: "—" };
   // Most rules need what KiCad reads of the design, and say nothing without it.
   const isUnread = [runs.erc, runs.drc].some((run) => run !== null && run.problems.length > 0);
   if (rows.length > 0 || !isUnread) return group;
