@@ -138,6 +138,14 @@ const overlap = ([x, y, width, height]: Rectangle, [ox, oy, otherWidth, otherHei
 const holds = ([left, top, width, height]: Rectangle, [x, y]: Readonly<Point>) =>
   x > left && x < left + width && y > top && y < top + height;
 
+/** The places that lie within the picture, or else the first, moved there. */
+function withinView({ width, height }: Overlay, places: readonly Rectangle[]): readonly Rectangle[] {
+  const inside = places.filter(([x, y, w, h]) => x >= 0 && y >= 0 && x + w <= width && y + h <= height);
+  if (inside.length > 0) return inside;
+  const [x, y, w, h] = places[0]!;
+  return [[clamp(x, 0, Math.max(0, width - w)), clamp(y, 0, Math.max(0, height - h)), w, h]];
+}
+
 /** A dot at a label's own place, and a line from there to its plate: pushed aside, it would pass for a neighbour's. */
 function lead(context: CanvasRenderingContext2D, from: { x: number; y: number }, plate: Rectangle): void {
   const [left, top, width, height] = plate;
@@ -205,14 +213,17 @@ const DRAW: { [Kind in Mark["kind"]]: (overlay: Drawing, mark: MarkOf<Kind>) => 
     context.stroke();
   },
 
-  label({ context, toScreen, labels, spots }, { at, text, color }) {
+  label(overlay, { at, text, color }) {
+    const { context, toScreen, labels, spots } = overlay;
     const corner = toScreen(...at);
     context.font = "11px sans-serif";
     context.textBaseline = "top";
     const width = context.measureText(text).width + 8;
-    const places = [0, -1, 1, -2, 2].flatMap((row) =>
+    const around = [0, -1, 1, -2, 2].flatMap((row) =>
       [corner.x + 2, corner.x - 2 - width].map((x): Rectangle => [x, corner.y + 2 + row * ROW, width, 16]),
     );
+    const isSeen = holds([0, 0, overlay.width, overlay.height], [corner.x, corner.y]);
+    const places = isSeen ? withinView(overlay, around) : around;
     const free = places.filter((one) => !labels.some((other) => overlap(one, other)));
     const place = free.find((one) => !spots.some((spot) => holds(one, spot))) ?? free[0] ?? places[0]!;
     labels.push(place);

@@ -120,7 +120,7 @@ test("of a crowd of tracks only those that lie on each other are drawn once", ()
   expect(strokes).toBe(places.length);
 });
 
-test("a label that would lie on an earlier one stands beside it, and a dot shows what each is about", () => {
+test("a label that would lie on an earlier one, or beyond the picture, stands beside it, and a dot shows what each is about", () => {
   const drawn: number[][] = [];
   const dots: number[][] = [];
   const context = new Proxy({} as CanvasRenderingContext2D, {
@@ -130,8 +130,16 @@ test("a label that would lie on an earlier one stands beside it, and a dot shows
     },
     set: () => true,
   });
-  const overlay = { context, width: 400, height: 300, toScreen: (x: number, y: number) => ({ x, y }) } as Overlay;
-  const at = [100, 110, 300, 350].map((x, i): [number, number] => [x, i === 3 ? 110 : 100]);
+  const overlay = { context, width: 500, height: 300, toScreen: (x: number, y: number) => ({ x, y }) } as Overlay;
+  const at: [number, number][] = [
+    [100, 100],
+    [110, 100],
+    [300, 100],
+    [350, 110],
+    [490, 200],
+    [490, 295],
+    [510, 250],
+  ];
   drawMarks(
     overlay,
     at.map((spot): Mark => ({ kind: "label", at: spot, text: "U1", color: "red" })),
@@ -144,5 +152,9 @@ test("a label that would lie on an earlier one stands beside it, and a dot shows
     // To the right, it would cover what the next one is about.
     [240, 102],
     [352, 112],
+    [430, 202],
+    [430, 279],
+    // What it is about is out of sight.
+    [512, 252],
   ]);
 });
