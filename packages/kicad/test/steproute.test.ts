@@ -1230,23 +1230,27 @@ test("a branch of a heavy net is as thin as what can flow there allows, but only
   const parts = Object.entries({ J1: [0, -5], J2: [20, -5], U1: [0, 7], C1: [3, 7] }).map(([ref, [x, y]]) =>
     part(ref, x!, y!, ["A", 0, 0]),
   );
-  const amps = new Map(Object.entries({ "J1.1": 10, "J2.1": 10, "U1.1": 0.6, "C1.1": 0 }));
-  const branches = { amps, widths: [0.5, 1, 5].map((each) => ({ amps: each, width: each })) };
+  const amps = new Map(Object.entries({ "J1.1": 10, "J2.1": 4.9, "U1.1": 0.6, "C1.1": 0 }));
+  const branches = { amps, widths: [0.5, 1, 5].map((each) => ({ amps: each, width: 0.7 * each })) };
   const size = { width: 4, via: { size: 0.6, drill: 0.3 }, branches };
   const spec = step(["A"], { layers: ["F.Cu"], geometry: new Map([["A", size]]) });
   const level = (from: number, to: number) =>
     `(segment (start ${from} 3) (end ${to} 3) (width 0.3) (layer "F.Cu") (net "WALL"))`;
-  const widths = (...walls: string[]) => {
-    const { routed, failed } = routeStep(board(EDGE, ...parts, ...walls), spec, rules);
+  const widths = (...items: string[]) => {
+    const { routed, failed } = routeStep(board(EDGE, ...parts, ...items), spec, rules);
     const ends = ({ from, to }: { from: string; to: string }) => [from, to].sort().join(" ");
     const ways = routed.map((route) => `${ends(route)} ${route.width ?? 4}`);
     return [...ways.sort(), ...failed.map((each) => `${ends(each)} none of ${each.width}`)];
   };
   expect(widths()).toEqual(["C1.1 U1.1 4", "J1.1 J2.1 4", "J1.1 U1.1 4"]);
-  expect(widths(level(-10, -1), level(1, 30))).toEqual(["C1.1 U1.1 4", "J1.1 J2.1 4", "J1.1 U1.1 1"]);
-  expect(widths(level(-10, 30))).toEqual(["C1.1 U1.1 4", "J1.1 J2.1 4", "J1.1 U1.1 none of 1"]);
+  expect(widths(level(-10, -1), level(1, 30))).toEqual(["C1.1 U1.1 4", "J1.1 J2.1 4", "J1.1 U1.1 0.7"]);
+  expect(widths(level(-10, 30))).toEqual(["C1.1 U1.1 4", "J1.1 J2.1 4", "J1.1 U1.1 none of 0.7"]);
+  // Nor does it lead on from a branch that ends beside it.
+  const thin = [part("U2", 17, -5, ["A", 0, 0]), track("A", "0 -5", "17 -5", { width: 1 })];
+  amps.set("U2.1", 0.6);
+  expect(widths(...thin)).toContain("J1.1 J2.1 4");
   // The heavy way itself finds none rather than a thin one.
-  expect(widths(wall(10, -10, -6), wall(10, -4, 10))).toContain("J1.1 J2.1 none of 4");
+  expect(widths(wall(10, -10, -6), wall(10, -4, 10))).toContain("J1.1 J2.1 none of 3.5");
 });
 
 test("a pad through which a supply surely flows gets a track of its own where others only pass it or are thin", () => {

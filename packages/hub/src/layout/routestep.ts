@@ -208,6 +208,7 @@ export function stepGeometry(
   layers: readonly string[] = [],
 ): RouteStepSpec["geometry"] {
   const paired = pairsAmong(nets, layout).flat();
+  const branches = board && branchesOn(board, layout, nets, layers, 2 * settings.geometry(null).width);
   return new Map(
     nets.map((net) => {
       const geometry = settings.geometry(net);
@@ -220,8 +221,6 @@ export function stepGeometry(
       // What leads to one via may lead past it to the next.
       const drops = [2, 1].map((count) => classWidth(count * viaCurrent(via.drill), COOL, width));
       const dropWidths = unique(drops.filter((drop) => drop > width));
-      const branches =
-        board && !padsOnly ? branchesOn(board, layout, net, layers, 2 * settings.geometry(null).width) : null;
       // Between the doubled pads of a socket there is only room for a signal's track.
       const line = singly(geometry).width;
       return [
@@ -235,7 +234,7 @@ export function stepGeometry(
           ...(decoupled && { decoupled }),
           ...(narrowest !== undefined && { pinWidth: narrowest }),
           ...(padsOnly && { padsOnly }),
-          ...(branches && { branches }),
+          ...(branches?.has(net) && !padsOnly && { branches: branches.get(net)! }),
           ...(guarded && { guarded }),
         },
       ];

@@ -22,6 +22,7 @@ import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { roundPoint } from "../route/points.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { planeAreas, pours } from "../zones.js";
+import { branchWidth, isTooMuch, onBranches } from "./branches.js";
 import { endsBeside, farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { inLine } from "./inline.js";
 import { directWays, isCapacitor } from "./pincap.js";
@@ -311,7 +312,9 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   const endAt = (name: string, at: Point) => padEnd(board, name, at, sides.get(at));
   const joinedBy = ({ from, to }: UnroutedLink): Pieces => [pieceAt.get(from)!, pieceAt.get(to)!];
   const withTaps = tapsLast(spec, islands);
-  const inTurn = (apart: Apart) => firstJoined(spec, islands, withTaps(apart));
+  const onBranch = onBranches(spec, net, islands);
+  const inTurn = (apart: Apart) =>
+    firstJoined(spec, islands, withTaps(branchesLast(spec, net, pieceAt, onBranch, apart)));
   const along = inLine(board, spec, net) ?? roundReturns(spec, net);
   const apart = inTurn(elsewhere(spec, net, toCapacitors(spec, net, islands, along)));
   // Whichever copper brings two pieces near, their nearest pads tell which parts the link serves.
@@ -328,7 +331,14 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const thin = thinTo(spec, link, joins, i);
     const usual = thin ?? sizeOf(spec, net).width;
     const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
-    const pieces = thin === undefined ? joins[i]!.map(feeding) : joins[i]!;
+    const both = joins[i]!.map((piece) => [...sideOf(joins, i, piece)].flat());
+    const thinner = thin === undefined ? branchWidth(spec, net, both) : undefined;
+    const from = (piece: NetItem[]) => {
+      const items = feeding(piece);
+      const left = items.filter((item) => (onBranch.get(item) ?? usual) >= (thinner ?? usual));
+      return left.length > 0 ? left : items;
+    };
+    const pieces = thin === undefined ? joins[i]!.map(from) : joins[i]!;
     const onPads = !endsOnCopper(spec, net) || isSensed(spec, link) || isFirst(spec, link.a, link.b);
     const vias = viasOver(spec, net, joins, i);
     const atWidth = (width: number | undefined) => {
@@ -344,16 +354,8 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const wider = widthsBetween(spec.stood?.get(net), link.a, link.b, usual).map(atWidth);
     // A single line with an impedance goes on there, too: a via from which nothing else leads is no branch.
     const isOut = (link === farthest || isSensed(spec, link)) && staysPut(spec, net) && !isPaired(spec, net);
-    const meant = isOut ? fromWaysOut(spec, nearest, joins, i, feeding) : undefined;
+    const meant = isOut ? fromWaysOut(spec, nearest, joins, i, from) : undefined;
     const direct = thin === undefined && wider.length === 0 ? directWays(spec, net, pads) : [];
-    const thinner =
-      thin === undefined
-        ? branchWidth(
-            spec,
-            net,
-            joins[i]!.map((piece) => [...sideOf(joins, i, piece)].flat()),
-          )
-        : undefined;
     return {
       ...{ ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }), ...(thinner && { thinner }) },
       ...(direct.length > 0 && { direct }),
@@ -392,15 +394,21 @@ function thinTo(spec: RouteStepSpec, { a, b }: UnroutedLink, joins: readonly Pie
   return widths.length > 0 ? Math.min(...widths) : undefined;
 }
 
-/** How wide a track between some sides of a net is at least, where less can flow there than the net carries. */
-function branchWidth(spec: RouteStepSpec, net: string, sides: readonly (readonly NetItem[])[]): number | undefined {
-  const { width, branches } = sizeOf(spec, net);
-  if (!branches) return undefined;
-  const most = sides.map((items) =>
-    sum(items.map(({ kind, id }) => (kind === "pad" ? (branches.amps.get(id) ?? Number.POSITIVE_INFINITY) : 0))),
-  );
-  const own = branches.widths.find(({ amps }) => amps >= Math.min(...most) - 1e-9);
-  return own && own.width < width ? own.width : undefined;
+/** Leaves it to the last to lead on from there what wants more. */
+function branchesLast(
+  spec: RouteStepSpec,
+  net: string,
+  pieceAt: PieceAt,
+  onBranch: ReadonlyMap<NetItem, number>,
+  apart: Apart,
+): Apart {
+  if (onBranch.size === 0) return apart;
+  const branchAt = new Map([...onBranch].flatMap(([item, width]) => (item.kind === "pad" ? [[item.at, width]] : [])));
+  const isWrong = (a: Point, b: Point) => {
+    const branch = branchAt.get(a);
+    return branch !== undefined && isTooMuch(spec, net, pieceAt.get(b)!, branch);
+  };
+  return (a, b) => apart(a, b) + (isWrong(a, b) || isWrong(b, a) ? LAST : 0);
 }
 
 /** How many vias what can flow over a link fills, where less flows to one side of it than its net carries. */

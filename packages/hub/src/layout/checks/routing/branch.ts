@@ -82,29 +82,41 @@ export function branchFault(
 const STEPS = [0.25, 0.5, 1, 1.5, 2, 3, 4, 5, 7, 10, 15, 20, 30];
 
 /**
- * What can flow through a net's pads, and how wide the router draws its branches for that on some layers; null where
- * nobody knows. None is as thin as `floor`: what is as narrow as a signal's track only leads to taps.
+ * By net, what can flow through its pads, and how wide the router draws its branches for that on some layers; nothing of
+ * those of which nobody knows. None is as thin as `floor`: what is as narrow as a signal's track only leads to taps.
  */
 export function branchesOn(
   board: BoardFile,
   layout: LayoutRecord,
-  net: string,
+  nets: readonly string[],
   layers: readonly string[],
   floor: number,
-): NonNullable<NetSize["branches"]> | null {
-  const row = layout.classes.find(({ nets }) => nets.includes(net));
-  const all = row?.current;
-  if (!all || !CARRYING.includes(row.kind) || isGround(net) || (row.width ?? 0) <= floor) return null;
+): ReadonlyMap<string, NonNullable<NetSize["branches"]>> {
   const { deltaT } = layout.settings;
-  const routed = routedOf({ board, layout, nets: new Set([net]), deltaT });
-  const ampsOf = mostAt(routed, net, terminalsOf(routed, net, all), all);
-  const needed = widthsFor(routed, row);
-  const widths = STEPS.filter((amps) => amps < all).map((amps) => {
-    const most = Math.max(widthForKind(row.kind, amps, deltaT, floor), ...layers.map((on) => needed(on, amps, deltaT)));
-    return { amps, width: round3(Math.ceil(most * 20 - 1e-6) / 20) };
-  });
-  const pads = (padsByNet(board).get(net) ?? []).map(padName);
-  return { amps: new Map(pads.map((pad) => [pad, ampsOf(pad)])), widths };
+  const rows = layout.classes.filter(
+    ({ kind, current, width }) => current && CARRYING.includes(kind) && (width ?? 0) > floor,
+  );
+  const heavy = rows.flatMap((row) =>
+    row.nets.flatMap((net) => (nets.includes(net) && !isGround(net) ? { net, row } : [])),
+  );
+  if (heavy.length === 0) return new Map();
+  const routed = routedOf({ board, layout, nets: new Set(heavy.map(({ net }) => net)), deltaT });
+  return new Map(
+    heavy.map(({ net, row }) => {
+      const all = row.current!;
+      const ampsOf = mostAt(routed, net, terminalsOf(routed, net, all), all);
+      const needed = widthsFor(routed, row);
+      const widths = STEPS.filter((amps) => amps < all).map((amps) => {
+        const most = Math.max(
+          widthForKind(row.kind, amps, deltaT, floor),
+          ...layers.map((on) => needed(on, amps, deltaT)),
+        );
+        return { amps, width: round3(Math.ceil(most * 20 - 1e-6) / 20) };
+      });
+      const pads = (padsByNet(board).get(net) ?? []).map(padName);
+      return [net, { amps: new Map(pads.map((pad) => [pad, ampsOf(pad)])), widths }];
+    }),
+  );
 }
 
 /**
