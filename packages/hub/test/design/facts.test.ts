@@ -56,6 +56,19 @@ describe("What KiCad finds after an edit", () => {
         description: `Skew between tracks out of range (rule 'DQ' min skew ${min} mm; actual ${30 - actual} mm; target net length 30 mm (from B); actual ${actual} mm)`,
       }),
     ];
+    const counted = (vias: number, piece: string) =>
+      finding("too_many_vias", [], {
+        description: `Too many vias on a connection (rule 'DQ' max count 1; actual ${vias})`,
+        items: [{ description: `${piece} [A] on F.Cu, length 1 mm`, uuid: piece, x: 0, y: 0 }],
+      });
+    expect(freshFindings([counted(3, "Track (arc)")], [counted(2, "Track")])).toEqual([]);
+    const apart = (mm: number, ...pieces: string[]) =>
+      finding("diff_pair_uncoupled_length_too_long", [], {
+        description: `Differential uncoupled length too long (DQ maximum uncoupled length 0.01 mm; actual ${mm} mm)`,
+        items: pieces.map((net, i) => ({ description: `Track [${net}] on F.Cu`, uuid: `${mm} ${i}`, x: 0, y: 0 })),
+      });
+    const otherPair = apart(9, "B+", "B-");
+    expect(freshFindings([apart(8, "A+", "A-")], [apart(9, "A-", "A+", "A+", "A-"), otherPair])).toEqual([otherPair]);
     const [before, after, other] = [measured(31, 28.2057), measured(31, 28.1969), measured(33, 28.1969)];
     expect(freshFindings(before, [...after, ...other])).toEqual(other);
     expect(added(before, [...after, ...other], [])).toEqual(other);

@@ -2,7 +2,7 @@
 
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, fullTypes, isDrawn, isDrcError, isLive, partIn } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { isIgnored } from "../../kicad/checks/ignored.js";
 
 /** The DRC findings that an edit may not add. */
@@ -26,29 +26,32 @@ export const REFUSING: ReadonlySet<string> = new Set([
 export const findingKey = (finding: Finding): string =>
   [
     ...[finding.source, finding.type, lastingText(finding)],
-    ...finding.items
-      .map((item) => (isOfLength(finding) && copperPiece(item)) || (item.uuid ?? item.description))
-      .sort(),
+    ...(netsInItems(finding) ?? finding.items.map((item) => item.uuid ?? item.description).sort()),
   ].join("|");
 
-/** KiCad (9.0.2) measures it otherwise in each run where tracks meet, and names another piece of them. */
-const isOfLength = ({ type }: Finding): boolean => /^(?:length|skew)_out_of_range$/.test(type);
+/** The rules on all of a net's or a pair's copper. */
+const OF_NETS: ReadonlySet<string> = new Set([
+  "length_out_of_range",
+  "skew_out_of_range",
+  "too_many_vias",
+  "diff_pair_uncoupled_length_too_long",
+]);
+
+/**
+ * The nets that break a rule on all of their copper: KiCad (9.0.2, 10.0.6) names any pieces of it, and others once
+ * there are more. It also measures a length otherwise in each run where tracks meet. Null for all else.
+ */
+export const netsInItems = ({ type, items }: Finding): string[] | null =>
+  OF_NETS.has(type) ? sortedNames(new Set(items.map((item) => itemNet(item) ?? item.description))) : null;
 
 /**
  * A finding's text without what another run of KiCad's checks measures otherwise, or another rule asks for. Its items
  * tell what is shorted: the nets are named in either order, and otherwise once a sheet's connections name them anew.
  */
-export const lastingText = (finding: Finding): string =>
-  isOfLength(finding)
-    ? finding.description.replace(/; actual .*/, "")
-    : finding.description.replace(/\(.*; actual /, "(actual ").replace(/ \(nets .+ and .+\)$/, "");
-
-/** A piece of a net's tracks, whichever it is; null for any other item. */
-export function copperPiece({ description }: Finding["items"][number]): string | null {
-  // "Track (arc) [GND] on F.Cu" is a piece of a track as well
-  const [, kind, net] = /^(Track|Via|Arc)(?: \(arc\))? (\[.*?\])(?=[\s,]|$)/.exec(description) ?? [];
-  return kind === undefined ? null : `${kind} ${net}`;
-}
+export const lastingText = ({ type, description }: Finding): string =>
+  OF_NETS.has(type)
+    ? description.replace(/; actual .*/, "")
+    : description.replace(/\(.*; actual /, "(actual ").replace(/ \(nets .+ and .+\)$/, "");
 
 /** Those without a counterpart among the others, each of which is the counterpart of only one. */
 export function unmatched(

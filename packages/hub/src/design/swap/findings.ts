@@ -4,29 +4,38 @@
 import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { compareErc } from "../ercfindings.js";
-import { copperPiece, judgeUnseen, lastingText, opened, unmatched } from "../pcbedit/findings.js";
+import { judgeUnseen, lastingText, netsInItems, opened, unmatched } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey(finding: Finding, refs: readonly string[]): string {
   const { source, type, items } = finding;
-  const things = items.map((thing) => {
-    const piece = copperPiece(thing);
-    if (piece !== null) return piece;
-    const { description: item, uuid, supply } = thing;
-    // drawn anew, a power symbol has another number
-    if (supply !== undefined) return `Supply ${supply}`;
-    const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
-    // a replaced pin is known by its name, whatever its number
-    if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
-    // KiCad names a symbol with its value
-    if (source === "erc")
-      return item
-        .replace(/^(Symbol (\S+)) \[.*\]$/s, (all, symbol, own) => (refs.includes(own) ? symbol : all))
-        .replace(/^(Symbol #\D+)\d+/, "$1");
-    // a replaced footprint has other pads
-    return isOf(refs, item) ? item : (uuid ?? item);
-  });
+  const things =
+    netsInItems(finding) ??
+    items.map((thing) => {
+      const piece = copperPiece(thing);
+      if (piece !== null) return piece;
+      const { description: item, uuid, supply } = thing;
+      // drawn anew, a power symbol has another number
+      if (supply !== undefined) return `Supply ${supply}`;
+      const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
+      // a replaced pin is known by its name, whatever its number
+      if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
+      // KiCad names a symbol with its value
+      if (source === "erc")
+        return item
+          .replace(/^(Symbol (\S+)) \[.*\]$/s, (all, symbol, own) => (refs.includes(own) ? symbol : all))
+          .replace(/^(Symbol #\D+)\d+/, "$1");
+      // a replaced footprint has other pads
+      return isOf(refs, item) ? item : (uuid ?? item);
+    });
   return [source, type, lastingText(finding), ...things.sort()].join("|");
+}
+
+/** A piece of a net's tracks, whichever it is; null for any other item. */
+function copperPiece({ description }: Finding["items"][number]): string | null {
+  // "Track (arc) [GND] on F.Cu" is a piece of a track as well
+  const [, kind, net] = /^(Track|Via|Arc)(?: \(arc\))? (\[.*?\])(?=[\s,]|$)/.exec(description) ?? [];
+  return kind === undefined ? null : `${kind} ${net}`;
 }
 
 /** Whether an item of the board's check is one of these parts, or a piece of it. */
