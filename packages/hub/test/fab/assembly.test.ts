@@ -1,6 +1,6 @@
 // The BOM and the placements of small boards, their rotation corrections, and the notes for the order form.
 
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv, valueFindings } from "@gavrovesk/hub/fab/assembly";
 import { assembledParts, boardParts, boughtParts, shownFootprints } from "@gavrovesk/hub/fab/board";
@@ -10,12 +10,20 @@ import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
 import { filledAnew, orderFindings } from "@gavrovesk/hub/fab/outputs/findings";
 import type { OrderReading } from "@gavrovesk/hub/fab/outputs/jobs";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
-import { keepWritten, readWritten, type WrittenOrder } from "@gavrovesk/hub/fab/outputs/written";
+import {
+  keepWritten,
+  lastWritten,
+  readWritten,
+  type WrittenOrder,
+  withNote,
+  writtenFiles,
+} from "@gavrovesk/hub/fab/outputs/written";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/fab/rotations";
 import { finding, veskFinding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
+import { sha256 } from "@gavrovesk/hub/files";
 import { type DesignCheck, type ErrorCount, impedanceFaults, overloadedNets } from "@gavrovesk/hub/hub/findings";
 import { givenClasses } from "@gavrovesk/hub/layout/walk/project";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
@@ -892,8 +900,48 @@ it("tells what an older version found by the schematic from what is wrong with t
     error("F-mpn", "X1 is used with different values (10k, NTC): R1, R2."),
   ];
   keepWritten(home, "p", "board", { answer: { findings: [own, ...bySchematic] } } as WrittenOrder);
-  const read = await readWritten(home, "p", "board");
+  const read = await readWritten(home, "p", "board", home);
   expect(read).toEqual({ answer: { findings: [own] }, compared: bySchematic });
+});
+
+it("knows the order files that a write which was cut off has left, and what was there before", async () => {
+  const names = ["a.zip", "a.csv", "gerber/a.gbr"];
+  const order = (by: string) => {
+    const ours = Object.fromEntries(names.map((name) => [name, sha256(`${by} ${name}`)]));
+    const files = { "a.zip": ours["a.zip"], "a.csv": ours["a.csv"] };
+    return { answer: { findings: [] }, compared: [], sourceSha: by, files, ours } as unknown as WrittenOrder;
+  };
+  for (const [before, written, left] of [
+    ["old", 0, { sourceSha: "old" }],
+    ["old", 1, { sourceSha: "new", cutOff: true }],
+    ["old", 3, { sourceSha: "new" }],
+    [null, 0, null],
+    [null, 2, { sourceSha: "new", cutOff: true }],
+  ] as const) {
+    const [home, root] = [scratch("home"), scratch("order")];
+    const put = (by: string, count: number) => {
+      mkdirSync(join(root, "gerber"), { recursive: true });
+      for (const name of names.slice(0, count)) writeFileSync(join(root, name), `${by} ${name}`);
+    };
+    if (before) {
+      put(before, 3);
+      keepWritten(home, "p", "board", order(before));
+    }
+    const files = order("new").ours!;
+    const cut = withNote(home, "p", "board", { order: order("new"), files }, async () => {
+      put("new", written);
+      expect((await readWritten(home, "p", "board", root))?.sourceSha, "while it is written").toBe(before ?? undefined);
+      throw new Error("killed");
+    });
+    await expect(cut).rejects.toThrow("killed");
+    const found = await lastWritten(home, "p", "board", root, fabOf("generic"));
+    if (left === null) expect(found).toBeNull();
+    else expect(found).toMatchObject({ ...left, changed: [] });
+    expect(found?.cutOff).toBe(left && "cutOff" in left ? true : undefined);
+    const there = names.slice(0, before ? 3 : written);
+    const ours = await writtenFiles(home, "p", root);
+    expect(there.map((name) => ours[name])).toEqual(there.map((name) => sha256(readFileSync(join(root, name)))));
+  }
 });
 
 it("tells of parts that can't come to the board for lack of a footprint to choose one first", async () => {

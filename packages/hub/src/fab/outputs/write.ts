@@ -42,7 +42,16 @@ import type { OrderAsked, OrderReading, readFilled, readOrder, ToPlot, zipFiles 
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, othersIn, savedBoard, savedPanel } from "./places.js";
 import { type FilledBoard, plot } from "./plot.js";
-import { chosenIn, elsewhereAfter, filesOf, keepWritten, readWritten, writtenFiles } from "./written.js";
+import {
+  chosenIn,
+  elsewhereAfter,
+  filesOf,
+  keepWritten,
+  readWritten,
+  type WrittenOrder,
+  withNote,
+  writtenFiles,
+} from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -89,7 +98,9 @@ export async function writeOrderFiles(
     ? join(host.dataDir, "cache", "fab", projectId, target)
     : folderIn(designFolder(design), request.folder ?? outputs.folder[target]);
   if (!preview) checkFolder(root, folder);
-  const foreign = preview ? [] : await othersIn(root, folder, source.file, await writtenFiles(host.dataDir, projectId));
+  const foreign = preview
+    ? []
+    : await othersIn(root, folder, source.file, await writtenFiles(host.dataDir, projectId, root));
   if (foreign.length > 0 && !(by.kind === "person" && request.replace === (folder || "."))) {
     const names = foreign.map((path) => posix.relative(folder, path));
     throw new Error(otherOrderRefusal(folder || ".", firstOf(names, 3), by.kind === "person"));
@@ -148,15 +159,11 @@ export async function writeOrderFiles(
     Object.fromEntries(written.map(({ path, hash }) => [posix.join(folder, path), hash]));
   if (preview) await intoCache(folder, all);
   else {
-    const written = await Promise.all([target, other(target)].map((one) => readWritten(host.dataDir, projectId, one)));
+    const { dataDir } = host;
+    const written = await Promise.all([target, other(target)].map((one) => readWritten(dataDir, projectId, one, root)));
     const [last = {}, others = {}] = written.map(filesOf);
-    const put = () => intoProject(root, folder, all, last, foreign);
-    const { kept, edited, replaced, trash } = await host.exclusive(projectId, put, "the writing of the order files");
-    if (edited.length > 0) findings.push(editsReplaced(edited, trash));
-    if (replaced.length > 0) answer.replaced = { files: replaced, trash };
-    const strays = await othersIn(root, folder, source.file, { ...others, ...hashes(all) });
-    if (strays.length > 0) findings.push(otherPlots(posix.join(folder, "gerber"), strays));
-    keepWritten(host.dataDir, projectId, target, {
+    const ours = hashes(all);
+    const made: WrittenOrder = {
       answer,
       compared,
       fab: fab.id,
@@ -169,8 +176,17 @@ export async function writeOrderFiles(
       boardSha: source.boardSha,
       chosen: chosenIn(outputs, refs),
       table: order.table,
-      ours: { ...kept, ...hashes(all) },
+      ours: { ...last, ...ours },
       elsewhere: elsewhereAfter(written[0]!, Object.keys(hashes(files))),
+    };
+    await withNote(dataDir, projectId, target, { order: made, files: ours }, async () => {
+      const put = () => intoProject(root, folder, all, last, foreign);
+      const { kept, edited, replaced, trash } = await host.exclusive(projectId, put, "the writing of the order files");
+      if (edited.length > 0) findings.push(editsReplaced(edited, trash));
+      if (replaced.length > 0) answer.replaced = { files: replaced, trash };
+      const strays = await othersIn(root, folder, source.file, { ...others, ...ours });
+      if (strays.length > 0) findings.push(otherPlots(posix.join(folder, "gerber"), strays));
+      keepWritten(dataDir, projectId, target, { ...made, ours: { ...kept, ...ours } });
     });
   }
   const told = [...besideSchematic(findings, ordered), ...compared];

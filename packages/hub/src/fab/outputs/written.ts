@@ -1,6 +1,7 @@
 // What each write of a target's order files into the project answered, and what the files were made for: the last one
 // into each folder. It is kept in the hub's home, and counts only while the files in the project are still those.
 
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesResult, OrderTarget, OutputSettings } from "@gavrovesk/protocol/wire/fab";
@@ -38,6 +39,8 @@ export interface WrittenOrder {
   ours?: Record<string, string>;
   /** What earlier writes left in other folders, the latest first. */
   elsewhere?: WrittenOrder[];
+  /** Some of the files are still those of the write before. */
+  cutOff?: true;
 }
 
 /** What would be written now. */
@@ -69,11 +72,71 @@ const place = (dataDir: string, projectId: string, target: OrderTarget) =>
 export const keepWritten = (dataDir: string, projectId: string, target: OrderTarget, written: WrittenOrder): void =>
   replacePrivate(place(dataDir, projectId, target), JSON.stringify(written));
 
+/** What a write is about to leave, with the hashes of the files that it writes. */
+interface Writing {
+  order: WrittenOrder;
+  files: Record<string, string>;
+}
+
+/** The notes of this process's own writes. */
+const underWay = new Set<string>();
+
+const noteOf = (dataDir: string, projectId: string, target: OrderTarget) =>
+  join(dataDir, "cache", "fab", projectId, `${target}-writing.json`);
+
+/** Writes and keeps an order, with a note on disk until then: a hub that is killed may leave a part of it. */
+export async function withNote<T>(
+  dataDir: string,
+  projectId: string,
+  target: OrderTarget,
+  writing: Writing,
+  write: () => Promise<T>,
+): Promise<T> {
+  const note = noteOf(dataDir, projectId, target);
+  underWay.add(note);
+  try {
+    replacePrivate(note, JSON.stringify(writing));
+    const done = await write();
+    await rm(note, { force: true });
+    return done;
+  } finally {
+    underWay.delete(note);
+  }
+}
+
+/** Keeps what a write that was cut off has left, so that it doesn't pass for somebody else's. */
+async function settleWriting(dataDir: string, projectId: string, target: OrderTarget, root: string): Promise<void> {
+  const note = noteOf(dataDir, projectId, target);
+  const writing = underWay.has(note) ? null : ((await readJsonOrNull(note)) as Writing | null);
+  if (!writing) return;
+  const last = filesOf((await readJsonOrNull(place(dataDir, projectId, target))) as WrittenOrder | null);
+  const changed = Object.entries(writing.files).filter(([path, hash]) => last[path] !== hash);
+  const found = await Promise.all(changed.map(([path]) => hashFile(join(root, path)).catch(nullIfMissing)));
+  const left = changed.filter(([, hash], i) => found[i] !== hash).map(([path]) => path);
+  if (left.length < changed.length) {
+    const { order } = writing;
+    const asLeft = (files: Record<string, string>) =>
+      Object.fromEntries(
+        Object.entries(files).map(([path, hash]) => [path, (left.includes(path) && last[path]) || hash]),
+      );
+    const cutOff = left.length > 0 && { cutOff: true as const };
+    keepWritten(dataDir, projectId, target, {
+      ...order,
+      files: asLeft(order.files),
+      ours: asLeft(filesOf(order)),
+      ...cutOff,
+    });
+  }
+  await rm(note, { force: true });
+}
+
 export async function readWritten(
   dataDir: string,
   projectId: string,
   target: OrderTarget,
+  root: string,
 ): Promise<WrittenOrder | null> {
+  await settleWriting(dataDir, projectId, target, root);
   const written = (await readJsonOrNull(place(dataDir, projectId, target))) as WrittenOrder | null;
   if (!written || written.compared) return written;
   const findings = written.answer.findings.filter((finding) => !isCompared(finding));
@@ -87,8 +150,9 @@ export const filesOf = (written: WrittenOrder | null): Record<string, string> =>
 });
 
 /** The same of the last writes for each target. */
-export async function writtenFiles(dataDir: string, projectId: string): Promise<Record<string, string>> {
-  const written = await Promise.all((["board", "panel"] as const).map((one) => readWritten(dataDir, projectId, one)));
+export async function writtenFiles(dataDir: string, projectId: string, root: string): Promise<Record<string, string>> {
+  const targets = ["board", "panel"] as const;
+  const written = await Promise.all(targets.map((one) => readWritten(dataDir, projectId, one, root)));
   return Object.assign({}, ...written.map(filesOf));
 }
 
@@ -124,7 +188,7 @@ export async function lastWritten(
   root: string,
   fab: Fab,
 ): Promise<FoundOrder | null> {
-  const last = await readWritten(dataDir, projectId, target);
+  const last = await readWritten(dataDir, projectId, target, root);
   const all = last ? [last, ...(last.elsewhere ?? [])] : [];
   const isForFab = (written: WrittenOrder) => written.fab === fab.id;
   let found: FoundOrder | null = null;
@@ -146,6 +210,7 @@ export async function lastWritten(
 /** Why files are not the ones to order with now. */
 export function faultOf(written: WrittenOrder, now: OrderNow): string | null {
   const { bare = now.bare, plottedSha = now.plottedSha } = written;
+  if (written.cutOff) return "written only in part";
   if (written.fab !== now.fab.id) return `written for ${fabOf(written.fab).name}`;
   if (written.sourceSha !== now.sourceSha) return "written before the board’s last change";
   if (now.buildId !== null && written.buildId !== now.buildId) return `written before panel build ${now.buildId}`;
