@@ -2,7 +2,7 @@
 
 import type { RfCard } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { AntennaResult, FeedResult, FrequencySpan } from "@gavrovesk/protocol/wire/em";
+import { type AntennaResult, bestMatch, type FeedResult, type FrequencySpan } from "@gavrovesk/protocol/wire/em";
 import { builtS11 } from "./feed/built.js";
 import { dB, signed } from "./numbers.js";
 
@@ -24,11 +24,13 @@ export const worstS11 = ({ bands }: FeedResult): number => Math.max(...bands.map
 function antennaCard(result: AntennaResult): RfCard {
   const { antenna, id, status, resonance, bandwidth, farfield, convergence } = result;
   const { value, unit } = scaleOf(resonance.f);
+  const best = bestMatch(result);
   const figures = [
     {
       label: resonance.reactive ? "Best match" : "Resonance",
       value: `${value(resonance.f)} ${unit}${resonance.edge ? " · Edge" : ""}`,
     },
+    ...(best ? [{ label: "Best match", value: `${value(best.f)} ${unit}` }] : []),
     { label: "Bandwidth", value: bandwidth ? `${bandwidth.open ? "≥ " : ""}${span(bandwidth)}` : "None" },
     ...(farfield ? [{ label: "Peak gain", value: `${signed(farfield.peak.gain, 1)} dBi` }] : []),
     { label: "Meshes", value: !convergence ? "One" : convergence.converged ? "Converged" : "Not converged" },

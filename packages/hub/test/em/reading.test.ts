@@ -15,7 +15,14 @@ import { EmTrack } from "@gavrovesk/hub/em/track";
 import { tuneFindings } from "@gavrovesk/hub/em/tune/findings";
 import { bestOf, type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
 import { antennaPort, portWay } from "@gavrovesk/kicad/em";
-import type { ComplexPair, EmResponse, FeedResponse, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
+import {
+  bestMatch,
+  type ComplexPair,
+  type EmResponse,
+  type FeedResponse,
+  type TuneProposal,
+  type TuneResult,
+} from "@gavrovesk/protocol/wire/em";
 import { expect, test } from "vitest";
 
 const polar = (db: number, degrees = 0): ComplexPair => {
@@ -193,6 +200,16 @@ test.each([
 ])("an antenna resonates where its reactance passes zero, though S11 is lowest %s", (_, impedances, f) => {
   for (const isOpen of [true, false])
     expect(resonanceOf(seenAs(...impedances), isOpen)).toMatchObject({ f: expect.closeTo(f, -7.5), edge: false });
+});
+
+test("where an antenna matches best is told beside its resonance, unless it is there", () => {
+  const told = (...impedances: string[]) => {
+    const points = seenAs(...impedances);
+    return bestMatch({ points, curve: null, resonance: resonanceOf(points) });
+  };
+  expect(told("30 -40", "40 -20", "50 20")).toEqual({ f: 2.4e9, s11: expect.closeTo(-14.2, 1) });
+  expect(told("20 -40", "30 0", "40 45")).toBeNull();
+  expect(told("13 39", "19 56", "43 103")).toBeNull();
 });
 
 test.each([

@@ -2,7 +2,8 @@
 
 import type { EmModelView } from "../emmodel.js";
 import type { PlotSpec, SmithSpec } from "../plot.js";
-import type { AntennaPlan, AntennaResult, EmStatus, FeedPlan, FeedResult, Served } from "./em/checks.js";
+import { rounded } from "../rounding.js";
+import type { AntennaPlan, AntennaResult, EmStatus, FeedPlan, FeedResult, Resonance, Served } from "./em/checks.js";
 import type { MatchResult, MatchSolution, TuneResult } from "./em/proposals.js";
 import type { MatchRequest, TuneRequest } from "./em/requests.js";
 import type { Empty } from "./empty.js";
@@ -29,6 +30,25 @@ export interface EmProjectStatus {
 /** Whether an analysis was made of another board than the present one. */
 export const isOfOlderBoard = ({ boardSha }: { boardSha: string }, present: string | null | undefined): boolean =>
   Boolean(present) && present !== boardSha;
+
+/** In shares of its frequency: so near to a resonance, the best match is at it. */
+const AT_RESONANCE = 0.005;
+
+/**
+ * Where S11 is lowest, in dB, if that isn't at the antenna's resonance: its reactance passes zero there, which may even
+ * lie outside its −10 dB band.
+ */
+export function bestMatch({
+  curve,
+  points,
+  resonance,
+}: Pick<AntennaResult, "curve" | "points" | "resonance">): Pick<Resonance, "f" | "s11"> | null {
+  const { f, s11 } = curve ?? points;
+  const powers = s11.map(([re, im]) => re * re + im * im);
+  const i = powers.indexOf(Math.min(...powers));
+  if (resonance.reactive || i < 0 || Math.abs(f[i]! - resonance.f) <= AT_RESONANCE * resonance.f) return null;
+  return { f: f[i]!, s11: rounded(10 * Math.log10(Math.max(powers[i]!, 1e-12)), 2) };
+}
 
 /** Whether the parts hold a solution's values as they are. */
 export const isFitted = ({ ops, swaps }: Pick<MatchSolution, "ops" | "swaps">): boolean => ops.length === 0 && !swaps;

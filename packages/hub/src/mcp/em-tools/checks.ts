@@ -4,7 +4,14 @@ import { gapsOf, gapText } from "@gavrovesk/protocol/impedance";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { antennaStatus } from "@gavrovesk/protocol/sim";
 import { percent } from "@gavrovesk/protocol/text";
-import type { AntennaResult, ComplexPair, FarField, FeedResult, PatternCut } from "@gavrovesk/protocol/wire/em";
+import {
+  type AntennaResult,
+  bestMatch,
+  type ComplexPair,
+  type FarField,
+  type FeedResult,
+  type PatternCut,
+} from "@gavrovesk/protocol/wire/em";
 import { CONVERGED, zOf } from "../../em/antenna/read.js";
 import { builtS11 } from "../../em/feed/built.js";
 import { count, cutAngles, dB, level, mhz, rangeText, signed, spanText } from "../../em/numbers.js";
@@ -60,6 +67,7 @@ export function describeFeed(result: FeedResult, stale: boolean): string {
 
 export function describeAntenna(result: AntennaResult, how: { stale: boolean; details: boolean }): string {
   const { band, matched, uncounted, resonance, bandwidth, zin, farfield } = result;
+  const best = bestMatch(result);
   const as = matched ? "with its match, " : uncounted?.length ? "alone, " : "";
   const verdict = ANTENNA_VERDICTS[antennaStatus(matched?.s11 ?? band.s11)];
   return parts([
@@ -68,13 +76,15 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
     result.omit && `As em_match solved it: fed at ${result.feed}, with ${result.omit.join(", ")} left out.`,
     table(
       [
-        ...["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`],
+        ...["Resonance", "S11 there", ...(best ? ["Lowest S11"] : [])],
+        ...["−10 dB bandwidth", `Zin at ${mhz(zin.f)}`],
         ...(matched ? [`${band.name} worst S11, alone`, "With its match"] : [`${band.name} worst S11`]),
       ],
       [
         [
           resonanceText(resonance.f, resonance),
           dB(resonance.s11),
+          ...(best ? [`${dB(best.s11)} at ${mhz(best.f)}`] : []),
           bwText(bandwidth, bandwidth?.open ? ", past the sweep" : ""),
           zText(zin),
           dB(band.s11),
@@ -82,6 +92,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
         ],
       ],
     ),
+    best && "The resonance is where the reactance passes zero. The antenna matches 50 Ω best elsewhere.",
     antennaMeshes(result),
     !resonance.reactive && !resonance.edge && boardText(resonance.f),
     ...(farfield ? pattern(farfield, matched !== undefined) : []),

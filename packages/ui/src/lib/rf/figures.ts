@@ -9,6 +9,7 @@ import { percent } from "@gavrovesk/protocol/text";
 import {
   type AntennaResult,
   type Bandwidth,
+  bestMatch,
   type EmStackUsed,
   type FeedResult,
   isFitted,
@@ -95,9 +96,11 @@ const at = (f: number, value: string): string => `${value} · ${formatQuantity(f
 export function antennaFigures(result: AntennaResult): Figure[] {
   const { resonance, bandwidth, zin, farfield, convergence } = result;
   const { shift = null, s11 = 0 } = convergence ?? {};
+  const best = bestMatch(result);
   const apart = shift === null ? `ΔS11 ${levelText(s11)}` : formatQuantity(shift, "Hz", 3);
   return [
     resonanceFigure(resonance),
+    ...(best ? [resonanceFigure({ ...best, edge: false, reactive: true })] : []),
     bandwidthFigure(bandwidth),
     { label: "Zin", value: at(zin.f, impedanceText(zin)) },
     ...(farfield ? [{ label: "Peak gain", value: at(farfield.f, dbiText(farfield.peak.gain)) }] : []),
@@ -115,6 +118,7 @@ export function antennaFigures(result: AntennaResult): Figure[] {
 const resonanceFigure = ({ f, s11, edge, reactive }: Resonance): Figure => ({
   label: reactive ? "Best match" : "Resonance",
   value: `${formatQuantity(f, "Hz")} · ${levelText(s11)}${edge ? " · Edge" : ""}`,
+  ...(!reactive && { title: "Where the reactance passes zero" }),
   warn: edge,
 });
 
