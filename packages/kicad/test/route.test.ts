@@ -271,6 +271,26 @@ test("an end that names no pad stays on its own layer", () => {
   expect(buildTrack(chip, { ...inward, via: { size: 0.6, drill: 0.3 } }).segments).toMatchObject([{ to: [0.9, 0.1] }]);
 });
 
+test.each<[string, number, Point, Point]>([
+  ["is no wider", 0.54, [-5, 0], [0, 0]],
+  ["is wider", 0.9, [-5, 0], [-0.18, 0]],
+  ["comes at 45°", 0.9, [-2, -2], [-0.18, -0.18]],
+  ["comes from beside", 0.9, [0, -5], [0, 0]],
+  ["leads away from the other", 0.9, [0.4, 0], [0, 0]],
+  ["can't be kept out wholly, and still ends on the pad", 2, [-5, 0], [-0.22, 0]],
+])(
+  "a track's round end reaches no further to a part's other pad than its own one does: it %s",
+  (_, width, from, end) => {
+    const chip = boardOf(part("R6", "0 0", ["RF", "0 0", 0.54], ["ANT", "1.02 0", 0.54]));
+    const way = { net: "RF", path: path(from, [0, 0]), to: "R6.1", width, via: { size: 0.6, drill: 0.3 } };
+    expect(
+      buildTrack(chip, way)
+        .segments.at(-1)!
+        .to.map((value) => value + 0),
+    ).toEqual(end);
+  },
+);
+
 test.each([
   [
     "runs at 354.3° (5.7° off a multiple of 45°); tracks run at multiples of 45°. A knee at 9, 0 fixes it.",

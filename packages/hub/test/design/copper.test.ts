@@ -121,15 +121,14 @@ describe("Copper operations", () => {
     const wider = part("U2", "1 0", ["A", "0 -0.5", 0.25], ["ANT", "0 0", 0.35], ["B", "0 0.5", 0.25]);
     const between = { ...wire("ANT", [1, 0], [0, 0]), from: "U2.2", to: "U1.2" };
     expect(copperOps(boardOf(chip, wider), [between], settings).summary[0]).toMatch(/ into U1\.2 \(0\.25 mm wide; /);
-    // Another pad is so near that the track is narrower within its own, and nowhere else.
+    // Another pad is so near that the track's round end may not pass its own towards that.
     const coil = part("L1", "5 0", ["ANT", "0 0", 0.6], ["B", "0.82 0", 0.6]);
     const within = copperOps(
       boardOf(part("U1", "0 0", ["ANT", "0 0", 0.8]), coil),
       [{ ...wire("ANT", [0, 0], [5, 0]), from: "U1.1", to: "L1.1" }],
       settings,
     );
-    expect(copperItems(within.board).map(({ width }) => width)).toContain(0.6);
-    expect(within.summary).toEqual(["track ANT on F.Cu: 2 segments, 5 mm, W 0.67, 0 vias"]);
+    expect(within.summary).toEqual(["track ANT on F.Cu: 1 segment, 4.965 mm, W 0.67, 0 vias"]);
   });
 
   it("lead a supply to what takes little of it by a signal's width", () => {
@@ -323,7 +322,7 @@ describe("Copper operations", () => {
       { ...wire("VCC", [-2.4, 0], [0, 0]), from: "C1.1", to: "U1.1", width: 0.3 },
       [
         "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
-        "track VCC begins at -2, 0, in the middle of C1.1, not at -2.4, 0",
+        "track VCC begins at -2, 0, on C1.1, not at -2.4, 0",
         "VCC necks to 0.3 mm over 1.35 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],

@@ -13,7 +13,7 @@ import { copperItems, toItem } from "./copper.js";
 import { segmentShape } from "./distance.js";
 import { type Necks, segmentsOf } from "./neck.js";
 import { drawnOnto } from "./obstacles.js";
-import { type BoardPad, netText, padByName, padsOf } from "./pads.js";
+import { type BoardPad, netText, padByName, padsOf, padsOfPart } from "./pads.js";
 import { angleOf, back, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
 
 /** Where a track passes through the board. */
@@ -104,11 +104,8 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
     if (!any) snapAngles(name, leg.points, moved, leg === last ? pad : undefined);
     leg.points = cleanLeg(name, leg.points);
   }
-  if (namesPad(spec.to)) last.points = offDrawing(board, spec.to, last, width);
-  if (namesPad(spec.from)) {
-    const back = { ...first, points: first.points.toReversed() };
-    first.points = offDrawing(board, spec.from, back, width).toReversed();
-  }
+  if (namesPad(spec.to)) Object.assign(last, endedAt(board, spec.to, last, width));
+  if (namesPad(spec.from)) Object.assign(first, turned(endedAt(board, spec.from, turned(first), width)));
 
   const segments = legs
     .flatMap(({ points, ...leg }) => segmentsOf({ ...leg, points: points.map(mmOf) }, width))
@@ -215,6 +212,68 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
     );
   }
   return { at: toPoint(endOn(pad, point)), pad: pad.shape };
+}
+
+/** The same leg from its other end. */
+const turned = ({ points, necks, ...leg }: Leg): Leg => ({
+  ...leg,
+  points: points.toReversed(),
+  ...(necks && { necks: { ...(necks.to && { from: necks.to }), ...(necks.from && { to: necks.from }) } }),
+});
+
+/** A leg to the middle of a pad, without what its round end is not to reach there. */
+function endedAt(board: BoardFile, name: string, leg: Leg, width: number): Leg {
+  const points = offDrawing(board, name, leg, width);
+  if (points !== leg.points) return { ...leg, points };
+  const ended = outOfGap(board, name, leg, width);
+  const { from, to } = leg.necks ?? {};
+  const cut = distance(mmOf(ended.at(-1)!), mmOf(points.at(-1)!));
+  // A neck that is longer keeps the wide track's end out of there, too.
+  if (to && cut <= to.length) return { ...leg, points: outOfGap(board, name, leg, to.width) };
+  return { ...leg, points: ended, ...(leg.necks && { necks: from ? { from } : {} }) };
+}
+
+/** How deep in its pad a track ends at least, in mm: KiCad joins them where the end lies on the pad. */
+const INSIDE = 0.05;
+
+/**
+ * A way to one of a part's two pads, which ends before its middle where its round end would reach out of the pad towards
+ * the other one. A gap that is narrower than the pads leave it puts a capacitance across a radio's small parts.
+ */
+function outOfGap(board: BoardFile, name: string, { layer, points: way }: Leg, width: number): NmPoint[] {
+  const [from, to] = [way.at(-2), way.at(-1)!];
+  const pads = padsOfPart(board, name.slice(0, name.lastIndexOf("."))).filter((pad) => pad.layers.includes(layer));
+  const own = pads.find(({ shape }) => shapeDistance(shape, mmOf(to)) === 0);
+  const other = pads.find((pad) => pad !== own);
+  if (!from || !own || !other || pads.length !== 2 || other.net === own.net) return way;
+  const apart = distance(own.at, other.at);
+  const towards = ([x, y]: Point) =>
+    ((x - own.at[0]) * (other.at[0] - own.at[0]) + (y - own.at[1]) * (other.at[1] - own.at[1])) / apart;
+  const steps = Math.max(...from.map((value, axis) => Math.abs(to[axis]! - value)));
+  const before = (step: number) =>
+    to.map((value, axis) => Math.round(value + ((from[axis]! - value) / steps) * step)) as NmPoint;
+  const isIn = (point: Point) => shapeDistance(own.shape, point) === 0;
+  const edge = lastThat(Math.round(apart * 1e6), (step) => {
+    const share = step / 1e6 / apart;
+    return isIn([own.at[0] + (other.at[0] - own.at[0]) * share, own.at[1] + (other.at[1] - own.at[1]) * share]);
+  });
+  const reach = round3(edge / 1e6) - width / 2;
+  if (towards(mmOf(to)) <= reach + 1e-6 || towards(mmOf(from)) >= towards(mmOf(to))) return way;
+  const deep = Math.round(INSIDE * 1e6);
+  const most = lastThat(Math.min(steps - 1, Math.round(SNAP * 1e6)), (step) => isIn(mmOf(before(step + deep))));
+  const back = lastThat(most, (step) => towards(mmOf(before(step))) > reach + 5e-7);
+  return back > 0 ? [...way.slice(0, -1), before(Math.min(most, back + 1))] : way;
+}
+
+/** The last of the whole numbers from 0 on for which something holds, which it does up to there. */
+function lastThat(most: number, holds: (step: number) => boolean): number {
+  let [on, off] = [0, most + 1];
+  while (off - on > 1) {
+    const middle = Math.floor((on + off) / 2);
+    if (holds(middle)) on = middle;
+    else off = middle;
+  }
+  return on;
 }
 
 /** How far the round end of a track that ends before its pad reaches onto that at least, in mm. */

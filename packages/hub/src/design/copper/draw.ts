@@ -103,7 +103,7 @@ function movedEnds({ net, path, from, to }: TrackOp, { segments }: NewTrack): st
   return ends.flatMap(({ word, given, at, named }) => {
     const isThere =
       !given || !at || [at, ...segments.map((each) => each.from)].some((on) => distance(on, given) <= MEANT);
-    const where = named === undefined || named === "via" || named === "zone" ? "" : `, in the middle of ${named}`;
+    const where = named === undefined || named === "via" || named === "zone" ? "" : `, on ${named}`;
     return isThere ? [] : `track ${net} ${word} at ${fmt(at)}${where}, not at ${fmt(given)}`;
   });
 }
