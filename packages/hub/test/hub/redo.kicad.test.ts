@@ -75,6 +75,28 @@ it("takes no error for one that comes back, or is gone, which only old zone fill
   expect(redone).not.toHaveProperty("gone");
 });
 
+it("takes no error for one that comes back where two items were too close to each other all along", async () => {
+  const scene = await demo("ecc83");
+  const board = join(scene.root, "ecc83-pp.kicad_pcb");
+  const drawn = readFileSync(board, "utf8");
+  const [track] = /\n\t\(segment[\s\S]*?\n\t\)/.exec(drawn)!;
+  const byPad = track // R1's first
+    .replace(/start .*/, "start 135.971 106.95)")
+    .replace(/end .*/, "end 136.571 106.95)")
+    .replace(/width .*/, "width 0.3)")
+    .replace(' "1', ' "2');
+  writeFileSync(board, drawn.replace(track, track + byPad));
+  const { design } = await scene.hub.design(scene.projectId);
+  const { findings } = await runChecks(scene.root, design, (await scene.hub.kicad())!);
+  expect(findings.map(({ type }) => type)).toContain("clearance");
+  const one = await working(scene, "One");
+  await one.draw({ op: "move", ref: "R1", by: [0, 0.05], tracks: "leave" });
+  const { to, after } = await one.stop();
+  const undone = await scene.hub.restore(scene.projectId, to, { after, undo: true });
+  expect(undone).toMatchObject({ ok: true });
+  for (const told of ["errors", "gone"]) expect(undone).not.toHaveProperty(told);
+});
+
 it("tells no net as undriven again for which KiCad names another of its power symbols", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;

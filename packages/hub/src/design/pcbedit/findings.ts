@@ -23,9 +23,14 @@ export const REFUSING: ReadonlySet<string> = new Set([
 ]);
 
 /** What makes two findings the same one, however often KiCad reports it. */
-export const findingKey = (finding: Finding): string =>
+export const findingKey = (finding: Finding): string => keyWith(finding, lastingText(finding));
+
+/** The same whatever KiCad measures: two items that are too close to each other may come a little closer. */
+export const faultKey = (finding: Finding): string => keyWith(finding, lastingText(finding).replace(/\(actual .*/, ""));
+
+const keyWith = (finding: Finding, text: string): string =>
   [
-    ...[finding.source, finding.type, lastingText(finding)],
+    ...[finding.source, finding.type, text],
     ...(netsInItems(finding) ?? finding.items.map((item) => item.uuid ?? item.description).sort()),
   ].join("|");
 

@@ -6,7 +6,7 @@ import { hasName } from "@gavrovesk/kicad/ops/nets";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type Design, type Finding, isDrcError, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { compareErc, faultyNet, isUndriven, type PinNets } from "../../design/ercfindings.js";
-import { findingKey, listsFullOpens, opened } from "../../design/pcbedit/findings.js";
+import { faultKey, findingKey, listsFullOpens, opened } from "../../design/pcbedit/findings.js";
 import { pinNets } from "../../design/schedit.js";
 import type { Hub } from "../../hub.js";
 import { type CheckReport, drcProblems, knownDrc, runChecks } from "../../kicad/checks.js";
@@ -180,10 +180,13 @@ async function errorsIn(hub: Hub, root: string, design: Design, { findings }: Ch
 
 const isOpen = ({ source }: Finding): boolean => source === "unconnected";
 
-const errorsBeyond = (others: readonly Finding[], errors: readonly Finding[]): Finding[] => [
-  ...pipelines.compareFindings(others, errors).fresh.filter((error) => !isOpen(error)),
-  ...(listsFullOpens(others) ? [] : opened(others, errors)),
-];
+function errorsBeyond(others: readonly Finding[], errors: readonly Finding[]): Finding[] {
+  const known = new Set(others.map(faultKey));
+  return [
+    ...pipelines.compareFindings(others, errors).fresh.filter((error) => !isOpen(error) && !known.has(faultKey(error))),
+    ...(listsFullOpens(others) ? [] : opened(others, errors)),
+  ];
+}
 
 const isError = (finding: Finding): boolean =>
   isDrcError(finding) || (isLive(finding) && finding.source === "unconnected" && finding.severity === "error");
