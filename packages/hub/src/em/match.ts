@@ -66,7 +66,7 @@ export interface MatchServices {
   /** The nets that the project keeps to 50 Ω. */
   lines: readonly string[];
   /** What an earlier question named as the parts of the antenna's own network. */
-  told?: readonly string[] | undefined;
+  told?: readonly string[] | null | undefined;
 }
 
 export const MATCH_Q = { inductor: 30, capacitor: 60 } as const;

@@ -254,7 +254,7 @@ export class EmService implements KeptResults {
         this.#host.lines(projectId),
         this.#one(projectId, "match", request.footprint ?? request.net!),
       ]);
-      const told = last?.told ?? last?.solved?.request.parts;
+      const told = last && toldBy(last);
       const given = { solve, schematics: sheets.map(String), parts, fab, lines, told };
       const result = this.#dated(await matchAnalysis(board, request, given));
       await this.#keepProposal(projectId, "match", matchKeyOf(request), { request, result }, setupId);
@@ -475,7 +475,8 @@ export class EmService implements KeptResults {
   ): Promise<AntennaResult[]> {
     const kept = await allAsOfNow(await this.#store.all(projectId, "antenna"), now);
     const placed = kept.map((result) => {
-      const match = matches.find((each) => isMatchOf(each, result));
+      const own = matches.find((each) => isMatchOf(each, result));
+      const match = own ?? matches.find((each) => each.antenna === antennaOf(result));
       return this.#asPlaced(projectId, result, match ?? null, now?.sha, drawn);
     });
     return standing(
@@ -563,7 +564,8 @@ export class EmService implements KeptResults {
     drawn = this.#drawn(projectId),
   ): Promise<AntennaResult> {
     if (sha === null) return result;
-    const { known, drawnAs } = await drawn.parts;
+    const { drawnAs, ...read } = await drawn.parts;
+    const known = { ...read.known, told: match && toldBy(match) };
     const q = await this.#qOf(projectId, result);
     const of = JSON.stringify([sha, result.at, match?.at, keyOf(known), q]);
     const judged = await this.#askOnce(["fitted", projectId, result.antenna, result.setupId ?? ""], of, async () => {
@@ -736,6 +738,9 @@ async function isOfCopper(board: SavedBoard, result: AntennaResult, match: Match
   if (boardSha === board.sha) return true;
   return solved ? board.ask("hasCopper", solved) : boardSha === match?.boardSha;
 }
+
+/** The parts that were named as an antenna's own network. */
+const toldBy = ({ told, solved }: MatchResult): readonly string[] | undefined => told ?? solved?.request.parts;
 
 const keyOf = ({ lines, replaced = new Map() }: Known) => [lines, ...replaced];
 

@@ -49,7 +49,7 @@ export interface Known {
   /** The parts that are of another kind than their references say. */
   replaced?: DrawnAs;
   /** What was named last as the parts of the antenna's own network. It counts where the board doesn't tell. */
-  told?: readonly string[] | undefined;
+  told?: readonly string[] | null | undefined;
 }
 
 export function networkOf(
