@@ -176,7 +176,12 @@ function foldRevision<Kind extends keyof Cards>(
     );
 
   const turn = threadId && event.turnId ? { threadId, turnId: event.turnId } : null;
-  if (source === "edit" && turn) return inTurn(turn, (known) => editedTurn(known, event, since));
+  if (source === "edit" && turn)
+    return withCallMade(
+      inTurn(turn, (known) => editedTurn(known, event, since)),
+      event,
+      copies,
+    );
   if (source === "undo" && event.undo) {
     const undone = !event.undo.redo;
     return placeTurns(
@@ -189,6 +194,23 @@ function foldRevision<Kind extends keyof Cards>(
   if (source === "accept" && turn && kind === "brief")
     return inTurn(turn, (known) => known && { ...known, accepted: true });
   return placeTurns(next, event, turns, copies);
+}
+
+/** The turn may have been cut off before this was told, which took the call for one that did nothing. */
+function withCallMade(state: HubState, { threadId, turnId, toolId, at }: Revision, copies: Copies): HubState {
+  if (threadId === null || toolId === undefined) return state;
+  return updateThread(
+    state,
+    threadId,
+    at,
+    (thread) => {
+      const timeline = copies.timeline(thread.items);
+      if (thread.runningTurn === turnId) timeline.toolMade(toolId);
+      else timeline.endTools(toolId, true);
+      return { ...thread, items: timeline.items };
+    },
+    copies,
+  );
 }
 
 /** That is no news from those chats. */

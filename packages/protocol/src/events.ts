@@ -735,6 +735,8 @@ export interface DocRevision {
   changes: readonly DocChange[];
   /** How many more changes the list leaves out. */
   more: number;
+  /** The agent's call that made it. */
+  toolId?: string;
   /** The chat turn whose changes were undone or redone. */
   undo?: { threadId: string; turnId: string; redo: boolean };
   /** The chats' turns of whose changes an undo or a restore took some out or brought some back. */

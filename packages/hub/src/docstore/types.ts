@@ -31,6 +31,8 @@ export interface ChangeContext {
   by: Author;
   threadId: string | null;
   turnId: string | null;
+  /** The agent's call. */
+  toolId?: string;
 }
 
 export const PERSON_CONTEXT: ChangeContext = { by: { kind: "person" }, threadId: null, turnId: null };

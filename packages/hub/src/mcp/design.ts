@@ -59,11 +59,11 @@ export function projectOf({ hub, threadId }: ToolContext): ChatProject {
 }
 
 /** Who makes a change of the project's documents, or starts a run: the chat's agent, in its live turn. */
-export const byAgent = ({ hub, threadId }: ToolContext): ChangeContext => ({
-  by: { kind: "agent", threadId },
-  threadId,
-  turnId: hub.liveTurn(threadId),
-});
+export function byAgent({ hub, threadId }: ToolContext): ChangeContext {
+  const toolId = writingCall(hub, threadId);
+  const by = { kind: "agent", threadId } as const;
+  return { by, threadId, turnId: hub.liveTurn(threadId), ...(toolId !== null && { toolId }) };
+}
 
 /** Where the chat reads the design. */
 export const inChat = async ({ hub, threadId }: ToolContext) => ({ threadId, root: await hub.workingRoot(threadId) });

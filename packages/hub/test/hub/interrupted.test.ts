@@ -783,8 +783,10 @@ it("tells a save once that two chats at work have recorded, though one of them w
 const record = (projectId: string, kind: "brief" | "layout", by: "agent" | "person") => `${kind}().then((document) => {
   const chat = { threadId: id, turnId: "turn" };
   hub.commit({ type: "TurnStarted", ...chat });
+  const call = { toolId: "call" };
+  hub.commit({ type: "ToolStarted", ...chat, ...call, name: "mcp__vesk__${kind}_edit", input: {} });
   const context = "${by}" === "agent"
-    ? { by: { kind: "agent", threadId: id }, ...chat }
+    ? { by: { kind: "agent", threadId: id }, ...chat, ...call }
     : { by: { kind: "person" }, threadId: null, turnId: null };
   const op = "${kind}" === "brief"
     ? { op: "note", id: "new", title: "New", text: "new" }
@@ -823,6 +825,8 @@ it.each([
     if (!made) expect([json, md]).toEqual(before);
     else {
       expect(later).toMatchObject([{ rev: 2, by: { kind: by }, after: await document.head(projectId) }]);
+      const call = next.state.threads[threadId]!.items.find((item) => item.kind === "tool");
+      expect(call?.state).toBe(by === "agent" ? "ok" : "stopped");
       if (by === "agent") expect(await document.undoTurn(threadId, "turn")).toMatchObject({ reverted: { length: 1 } });
     }
     expect(readdirSync(next.restoresRoot)).toEqual([]);

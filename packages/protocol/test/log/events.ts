@@ -178,6 +178,16 @@ const LOG = [
   {"type":"DesignEdited","projectId":"p-own","threadId":"t-back","files":["amp.kicad_pcb"],"summary":["moved U1"],"seq":182,"at":182000},
   {"type":"TurnEnded","threadId":"t-back","turnId":"u1","status":"interrupted","error":"hub restarted","seq":183,"at":183000},
   {"type":"EditTakenBack","threadId":"t-back","turnId":"u1","changes":0,"seq":184,"at":184000},
+  {"type":"ProjectAdded","projectId":"p-told","name":"Told late","root":"/home/ada/told","seq":185,"at":185000},
+  {"type":"ThreadCreated","threadId":"t-told","projectId":"p-told","title":"Told late","harness":"claude","mode":"direct","seq":186,"at":186000},
+  {"type":"TurnStarted","threadId":"t-told","turnId":"u1","seq":187,"at":187000},
+  {"type":"ToolStarted","threadId":"t-told","toolId":"call-brief","name":"vesk_brief_edit","input":{},"doing":null,"seq":188,"at":188000},
+  {"type":"ToolStarted","threadId":"t-told","toolId":"call-layout","name":"vesk_layout_edit","input":{},"doing":null,"seq":189,"at":189000},
+  {"type":"ToolStarted","threadId":"t-told","toolId":"call-sim","name":"vesk_sim_edit","input":{},"doing":null,"seq":190,"at":190000},
+  {"type":"BriefChanged","projectId":"p-told","threadId":"t-told","turnId":"u1","by":{"kind":"agent","threadId":"t-told"},"source":"edit","rev":1,"before":null,"after":"4444444444444444444444444444444444444444","changes":[{"kind":"requirement","id":"REQ-2","op":"added","label":"Is quiet"}],"more":0,"toolId":"call-brief","counts":{"requirements":2,"proposed":2,"functions":0,"chosen":0,"open":0,"candidates":0,"diagrams":0,"decisions":0,"questions":0,"forPerson":0,"notes":0,"summary":false},"personQuestions":[],"seq":191,"at":191000},
+  {"type":"TurnEnded","threadId":"t-told","turnId":"u1","status":"interrupted","error":"hub restarted","seq":192,"at":192000},
+  {"type":"LayoutChanged","projectId":"p-told","threadId":"t-told","turnId":"u1","by":{"kind":"agent","threadId":"t-told"},"source":"edit","rev":1,"before":null,"after":"4444444444444444444444444444444444444444","changes":[{"kind":"step","id":"RS-2","op":"added","label":"Signals"}],"more":0,"toolId":"call-layout","summary":{"active":null,"steps":{"done":0,"total":1}},"seq":193,"at":193000},
+  {"type":"SimChanged","projectId":"p-told","threadId":"t-told","turnId":"u1","by":{"kind":"agent","threadId":"t-told"},"source":"edit","rev":1,"before":null,"after":"4444444444444444444444444444444444444444","changes":[{"kind":"bench","id":"SB-2","op":"added","label":"Noise"}],"more":0,"toolId":"call-sim","seq":194,"at":194000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }
