@@ -10,7 +10,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { Fab } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
-import type { LayoutRecord } from "../layout/model.js";
+import type { BoardPlan } from "../layout/boardplan.js";
 import type { HotLoop } from "../layout/place/hotloop.js";
 import type { LibraryIndex } from "../library/index.js";
 import type { PcbOp } from "./pcbops/types.js";
@@ -97,7 +97,7 @@ export type SchEditResult = SchEditDone | Refused;
 // Board edits
 
 export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openInKicad">> {
-  layout: LayoutRecord;
+  layout: BoardPlan;
   ops: readonly PcbOp[];
   /** The nets of routing steps that the operations draw, those included that the router found no way for. */
   routed?: readonly string[];

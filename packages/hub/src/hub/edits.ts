@@ -24,7 +24,7 @@ import { tellKept } from "./outside.js";
 import { recordWritten } from "./parts/record.js";
 import * as pipelines from "./pipelines.js";
 import { followNames, hasLostNets, passOver } from "./renumbered.js";
-import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad, numbersNoted } from "./services.js";
+import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad, numbersNoted, planForBoard } from "./services.js";
 import { followModels, keepModels } from "./spicemodels.js";
 import { boardChecks, changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import { keepTargets, readTargets } from "./targets.js";
@@ -317,7 +317,7 @@ export async function boardInput(
     design,
     kicad: used,
     pcbnew: await hub.kicadFor(major ?? majorOf(used)),
-    layout: await layoutRecord(hub, projectId),
+    layout: await planForBoard(hub, projectId),
     netlist,
     kicadClasses,
     fab,

@@ -21,6 +21,7 @@ import { partsBeside } from "../kicad/offboard.js";
 import { type Kicad, noKicad } from "../kicad/register.js";
 import { type SentNets, sentNets } from "../kicad/renamed.js";
 import { inScratchFolder } from "../kicad/scratch.js";
+import type { BoardPlan } from "../layout/boardplan.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
 import { logFailure, projectName, push, requireProject } from "./core.js";
@@ -64,6 +65,18 @@ export async function needKicad(hub: Hub): Promise<Kicad> {
 /** The layout plan as it stands. */
 export async function layoutRecord(hub: Hub, projectId: string): Promise<LayoutRecord> {
   return (await (await hub.layout()).peek(projectId)).layout;
+}
+
+/** The same with all that copper is drawn and judged by. */
+export async function planForBoard(hub: Hub, projectId: string): Promise<BoardPlan> {
+  const brief = hub.brief().then((service) => service.peek(projectId));
+  const [{ boardPlan }, layout, known] = await Promise.all([
+    import("../layout/boardplan.js"),
+    layoutRecord(hub, projectId),
+    // One that can't be read tells nothing.
+    brief.catch(() => null),
+  ]);
+  return boardPlan(layout, known?.brief ?? null);
 }
 
 /** The fab whose rules the project's board follows, where that can be told. */

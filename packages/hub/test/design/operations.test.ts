@@ -5,9 +5,11 @@ import { carryOut } from "@gavrovesk/hub/design/pcbedit/operations";
 import { settlePlaced } from "@gavrovesk/hub/design/pcbedit/references";
 import { runEdit } from "@gavrovesk/hub/design/pcbedit/run";
 import type { PcbOp } from "@gavrovesk/hub/design/types";
+import { boardPlan } from "@gavrovesk/hub/layout/boardplan";
 import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { boardOf, track as drawn, filled, part, via } from "../../../kicad/test/copper.js";
@@ -338,7 +340,7 @@ describe("A track thinner than a heavy net's class", () => {
       width,
     );
 
-  it.each<[string, PcbOp[], RegExp | null, number?]>([
+  it.each<[string, PcbOp[], RegExp | null, number?, string?]>([
     ["the way to a converter that takes little", [heavy(), toConverter(1)], null],
     ["the same before the heavy way is drawn", [toConverter(1), heavy()], null],
     [
@@ -399,8 +401,10 @@ describe("A track thinner than a heavy net's class", () => {
       /how much of its 10.6 A U1 takes there is not known; .* Record the current of \+5V/,
       0,
     ],
-  ])("is judged by what can flow there: %s", async (_, ops, refusal, five = 0.6) => {
-    const drawn = run(ops, planned(five || null), on);
+    ["a branch of which only the Brief tells", [heavy(), toConverter(1)], null, 0, "VHEAT · 0.6 A"],
+  ])("is judged by what can flow there: %s", async (_, ops, refusal, five = 0.6, told = "") => {
+    const brief = { diagrams: [{ mermaid: `F1 -->|${told}| U1` }], functions: [] } as unknown as Brief;
+    const drawn = run(ops, boardPlan(planned(five || null), brief), on);
     if (refusal) await expect(drawn).rejects.toThrow(refusal);
     else expect(copperItems((await drawn).board!)).toHaveLength(ops.length);
   });

@@ -1,10 +1,10 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { impedanceCheck } from "@gavrovesk/hub/impedance/check";
 import { traceLines } from "@gavrovesk/hub/impedance/trace";
+import { boardPlan } from "@gavrovesk/hub/layout/boardplan";
 import { checkRouting, measurable } from "@gavrovesk/hub/layout/checks/routing";
 import { inRouting } from "@gavrovesk/hub/layout/checks/routing/lines";
 import { beyondPlan } from "@gavrovesk/hub/layout/checks/routing/vias";
-import { briefLoads } from "@gavrovesk/hub/layout/classify";
 import type { ClassRow, LayerPlan, LayoutDecision, LayoutRecord, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
@@ -352,8 +352,8 @@ describe("The rules on routed copper", () => {
     const diagrams = [{ id: "power", mermaid: `in -->|A · 2 A| buck\nbuck -->|A · ${amps}| drive[Driver]` }];
     const brief = { diagrams, functions: [{ id: "drive", refs: ["U1"] }] } as unknown as Brief;
     const board = boardOf(...BESIDE("SN754410"));
-    const input = { board, layout: planOf({ classes: [power(2)] }), nets: null, deltaT: 20 };
-    expect(saidBy("LW-601", checkRouting({ ...input, loads: briefLoads(brief) }))[0]).toBe(text);
+    const layout = boardPlan(planOf({ classes: [power(2)] }), brief);
+    expect(saidBy("LW-601", checkRouting({ board, layout, nets: null, deltaT: 20 }))[0]).toBe(text);
   });
 
   it("say of a short feed without ground vias that it has none, not that its gaps are small enough", () => {

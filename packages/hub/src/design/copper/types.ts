@@ -4,8 +4,9 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Coupled, ViaSize } from "@gavrovesk/kicad/route";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { BoardPlan } from "../../layout/boardplan.js";
 import type { Branch } from "../../layout/checks/routing/branch.js";
-import type { ClassRow, LayoutRecord } from "../../layout/model.js";
+import type { ClassRow } from "../../layout/model.js";
 
 /** How a net's copper is drawn: by its row of the layout plan, else by its KiCad class. */
 export interface NetGeometry {
@@ -36,7 +37,7 @@ export interface CopperSettings {
   /** The board's narrowest track. */
   minWidth: number;
   /** By its currents a branch of a heavy net may be thinner than its class; without it, none may. */
-  layout?: LayoutRecord;
+  layout?: BoardPlan;
 }
 
 /** A track thinner than its class, which only what can flow there allows: that is known once the whole edit is drawn. */

@@ -13,6 +13,7 @@ import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
+import type { BoardPlan } from "../../layout/boardplan.js";
 import { bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
 import { RANK } from "../../layout/checks/verdicts.js";
@@ -307,7 +308,7 @@ export function goneNets(board: BoardFile, { nets }: Pick<RoutingStep, "nets">):
   return nets.filter((net) => !netsOf(board).has(net));
 }
 
-const copperRules = (layout: LayoutRecord, board: BoardFile, nets: ReadonlySet<string>, mask?: MaskCoat) =>
+const copperRules = (layout: BoardPlan, board: BoardFile, nets: ReadonlySet<string>, mask?: MaskCoat) =>
   checkRouting({ board, layout, nets, deltaT: layout.settings.deltaT, mask });
 
 /** The errors that nobody has waived. */

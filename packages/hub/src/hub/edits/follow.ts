@@ -14,7 +14,7 @@ import * as checks from "../../kicad/checks.js";
 import { netsSent, type SentNets } from "../../kicad/renamed.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { logFailure } from "../core.js";
-import { fabOf, netsForThreads } from "../services.js";
+import { fabOf, netsForThreads, planForBoard } from "../services.js";
 
 /**
  * Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the
@@ -32,7 +32,7 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   const pcb = found?.design.pcb;
   if (!pcb) return [];
   const layout = await hub.layout();
-  const plan = (await layout.peek(projectId)).layout;
+  const plan = await planForBoard(hub, projectId);
   if (plan.steps.every(({ state }) => state === "deferred")) return [];
   const opens = await knownOpens(hub, projectId, found);
   const project = await readTextOrNull(join(found.root, found.design.pro));

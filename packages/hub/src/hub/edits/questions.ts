@@ -6,7 +6,7 @@ import type { Hub } from "../../hub.js";
 import type { FitSpot } from "../../layout/slots.js";
 import { type BoardPlace, BoardThread, boardThread } from "../../threads/boardthread.js";
 import { within } from "../../within.js";
-import { antennaNets, layoutRecord } from "../services.js";
+import { antennaNets, planForBoard } from "../services.js";
 import type { FitWhere, Routable, RoutableCheck } from "../types.js";
 import { type CopperRules, fitSpots, SEARCHES, trialOf, tryRouting } from "./searches.js";
 
@@ -78,7 +78,7 @@ async function copperRules(hub: Hub, projectId: string, { root }: BoardPlace): P
   const { design } = await hub.design(projectId);
   const project = await readTextOrNull(join(root, design.pro));
   return {
-    layout: await layoutRecord(hub, projectId),
+    layout: await planForBoard(hub, projectId),
     project,
     classes: await hub.walk().classesOf(root, design),
     antennas: await antennaNets(hub, projectId),

@@ -14,7 +14,8 @@ import { copperSettings, type KicadClasses } from "../../design/pcbedit/settings
 import type { CopperOp } from "../../design/pcbops.js";
 import { copperGoing } from "../../em/arms.js";
 import { barriersOnBoard } from "../../layout/barriers.js";
-import type { BoardSide, LayoutRecord } from "../../layout/model.js";
+import type { BoardPlan } from "../../layout/boardplan.js";
+import type { BoardSide } from "../../layout/model.js";
 import { NAMED, namedStep, routedOps, signalLayers, stepSpec } from "../../layout/routestep.js";
 import { type FitSpot, fitsFor } from "../../layout/slots.js";
 import type { Routable } from "../types.js";
@@ -27,7 +28,7 @@ export const ROUTABLE_STATES = 100_000;
 
 /** What decides how copper may be drawn. */
 export interface CopperRules {
-  layout: LayoutRecord;
+  layout: BoardPlan;
   /** The project file's text. */
   project: string | null;
   classes: KicadClasses | null;

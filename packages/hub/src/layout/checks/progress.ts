@@ -3,7 +3,7 @@
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { errorsOf, goneNets, heldBy, shortedIn, unmeasuredIn } from "../../design/pcbedit/steps.js";
-import { briefLoads } from "../classify.js";
+import { boardPlan } from "../boardplan.js";
 import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { drcOf, openNets, opensOf } from "./reports.js";
@@ -33,8 +33,8 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
       out.fact(label, value, more);
     },
   };
-  const known = { mask: maskOfFacts(facts), loads: briefLoads(facts.brief) };
-  judgeCopper(copper, { board, layout, nets: null, deltaT: layout.settings.deltaT, ...known });
+  const [plan, mask] = [boardPlan(layout, facts.brief), maskOfFacts(facts)];
+  judgeCopper(copper, { board, layout: plan, nets: null, deltaT: layout.settings.deltaT, mask });
 
   const note = (target: string, text: string) => out.hit("LW-614", target, text, { severity: "info" });
   const errors = errorsOf(layout, found);

@@ -59,8 +59,11 @@ export function briefCurrents(
   return currents;
 }
 
-/** What a part takes of a rail at most, in A, where an edge of the power tree leads to it or to its function. */
-export type PartLoads = (ref: string, net: string) => number | undefined;
+/** What parts take of rails at most, in A, where an edge of the power tree leads to them or to their function. */
+export type PartLoads = ReadonlyMap<string, number>;
+
+export const loadOf = (loads: PartLoads, ref: string, net: string): number | undefined =>
+  loads.get(`${ref} ${railKey(ownName(net))}`);
 
 export function briefLoads(brief: Pick<Brief, "diagrams" | "functions"> | null): PartLoads {
   const refsOf = new Map(brief?.functions.map(({ id, refs }) => [id, refs]));
@@ -76,7 +79,7 @@ export function briefLoads(brief: Pick<Brief, "diagrams" | "functions"> | null):
       }
     }
   }
-  return (ref, net) => loads.get(`${ref} ${railKey(ownName(net))}`);
+  return loads;
 }
 
 /** The edges of a diagram that tell a rail's current, with the ids of the nodes at their ends. */

@@ -8,8 +8,8 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import type { BoardPlan } from "../../boardplan.js";
 import { CARRYING, widthForKind } from "../../ipc.js";
-import type { LayoutRecord } from "../../model.js";
 import { padName, padsByNet } from "../survey.js";
 import { figure, mm } from "../words.js";
 import { isNarrow, terminalsOf, unknownBehind } from "./current.js";
@@ -32,7 +32,7 @@ export interface Branch {
  */
 export function branchFault(
   board: BoardFile,
-  layout: LayoutRecord,
+  layout: BoardPlan,
   { net, width, isTap = false, segments }: Branch,
 ): string | null {
   const routed = routedOf({ board, layout, nets: new Set([net]), deltaT: layout.settings.deltaT });
@@ -87,7 +87,7 @@ const STEPS = [0.25, 0.5, 1, 1.5, 2, 3, 4, 5, 7, 10, 15, 20, 30];
  */
 export function branchesOn(
   board: BoardFile,
-  layout: LayoutRecord,
+  layout: BoardPlan,
   nets: readonly string[],
   layers: readonly string[],
   floor: number,

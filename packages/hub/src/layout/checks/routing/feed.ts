@@ -5,6 +5,7 @@ import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { loadOf } from "../../classify/currents.js";
 import { railVolts } from "../../classify/names.js";
 import {
   bringsIn,
@@ -65,11 +66,15 @@ export function limitsOn(routed: Routed, net: string): Map<string, number> {
 }
 
 /** What the Brief says that parts take of a net, in A by REF.PIN. */
-function toldLoads({ board, loads }: Routed, net: string, limits: ReadonlyMap<string, number>): Map<string, number> {
+function toldLoads(
+  { board, layout: { loads } }: Routed,
+  net: string,
+  limits: ReadonlyMap<string, number>,
+): Map<string, number> {
   const byPart = groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part.reference);
   return new Map(
     [...byPart].flatMap(([ref, own]) => {
-      const amps = loads?.(ref, net);
+      const amps = loads && loadOf(loads, ref, net);
       const taking = unique(own.map(padName)).filter((pad) => limits.get(pad) !== 0);
       if (amps === undefined) return [];
       return taking.map((pad) => [pad, Math.min(limits.get(pad) ?? amps, amps / taking.length)] as const);

@@ -6,23 +6,22 @@ import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { BoardPlan } from "../../boardplan.js";
 import { isCrystal } from "../../classify/names.js";
-import { isOnlyReported, type PartLoads } from "../../classify.js";
-import type { ClassRow, LayoutRecord } from "../../model.js";
+import { isOnlyReported } from "../../classify.js";
+import type { ClassRow } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
 import { padCopper } from "./lands.js";
 
 export interface RoutingInput {
   board: BoardFile;
-  layout: LayoutRecord;
+  layout: BoardPlan;
   /** Null for every net of the class table. */
   nets: ReadonlySet<string> | null;
   /** The rise that tracks are sized for, in °C. */
   deltaT: number;
   /** Over the outer layers. */
   mask?: MaskCoat | undefined;
-  /** As the Brief tells them. */
-  loads?: PartLoads | undefined;
 }
 
 export interface Seg {
@@ -63,13 +62,13 @@ export interface Routed extends Omit<RoutingInput, "nets"> {
   astray: Set<string>;
 }
 
-export function routedOf({ board, layout, nets: only, deltaT, mask, loads }: RoutingInput): Routed {
+export function routedOf({ board, layout, nets: only, deltaT, mask }: RoutingInput): Routed {
   const rows = new Map(layout.classes.flatMap((row) => row.nets.map((net) => [net, row] as const)));
   const nets = sortedNames(only ?? rows.keys())
     .filter((name) => name !== "" && copperByNet(board).has(name))
     .map((name) => ({ ...copperOf(board, name), row: rows.get(name) }));
   const layers = copperLayers(board.layers.copper);
-  return { board, layout, deltaT, mask, loads, nets, only, rows, layers, astray: new Set() };
+  return { board, layout, deltaT, mask, nets, only, rows, layers, astray: new Set() };
 }
 
 export function copperOf(board: BoardFile, name: string): NetCopper {
