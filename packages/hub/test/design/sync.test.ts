@@ -1,5 +1,6 @@
 import { partsApart } from "@gavrovesk/hub/design/pcbedit/apart";
 import { syncOps } from "@gavrovesk/hub/design/pcbedit/sync";
+import { boardFollows } from "@gavrovesk/hub/design/schedit";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -238,4 +239,19 @@ test("takes a net that KiCad alone names otherwise for no difference, but one th
     partsApart(boardOf([placed("R1", "1k", "a", "Net-(R1-Pad1)"), placed("R2", "1k", "b", other)]), none);
   expect(alone("GND")).toEqual([]);
   expect(alone("Net-(R1-Pad1)").map(({ ref }) => ref)).toEqual(["R1", "R2"]);
+});
+
+test.each([
+  ["joined with another part now", [part("Q2", "N", "q2", "Net-(Q2-D)", "Net-(Q2-S)")], "J1.1, J1.2"],
+  ["joined with a part that has another number now", [part("Q7", "N", "q1", "Net-(Q7-D)", "Net-(Q7-S)")], null],
+])("tells of the old connections of pins that are %s", (_, transistor, pins) => {
+  const connector = (nets: string[]) => part("J1", "Plug", "j", ...nets);
+  const were = ["Net-(Q1-D)", "Net-(Q1-S)"];
+  const board = boardOf([placed("J1", "Plug", "j", ...were), placed("Q1", "N", "q1", ...were)]);
+  const before = netlistOf([connector(were), part("Q1", "N", "q1", ...were)]);
+  const after = netlistOf([connector(transistor[0]!.nets), ...transistor]);
+  const told = boardFollows(before, after, board).notes.flatMap(
+    (note) => /old connections of (.*);/.exec(note)?.[1] ?? [],
+  );
+  expect(told).toEqual(pins === null ? [] : [pins]);
 });

@@ -5,7 +5,7 @@ import type { EditExpectation, Landing } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { allNumbers, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { isGround, netKind, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
-import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { type Netlist, type NetlistNode, type NetlistPart, pathsOf } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import {
@@ -139,16 +139,29 @@ export function onePin({ nets }: Netlist): Map<string, string> {
   return found;
 }
 
-/** The pins that went from one net to another, each with its new one. A net that has only another name moves none. */
+/**
+ * The pins that went from one net to another, each with its new one, and those that are joined no more with a pin that is
+ * gone. A net that has only another name moves none.
+ */
 export function reconnected(before: Netlist, after: Netlist): Map<string, string> {
   const was = onePin(before);
   const moves = [...onePin(after)].flatMap(([pin, now]) => (was.has(pin) ? { pin, old: was.get(pin)!, now } : []));
   const [from, to] = [groupBy(moves, ({ old }) => old), groupBy(moves, ({ now }) => now)];
   const split = new Set([...from].flatMap(([old, all]) => (unique(all.map(({ now }) => now)).length > 1 ? old : [])));
   const joined = new Set([...to].flatMap(([now, all]) => (unique(all.map(({ old }) => old)).length > 1 ? now : [])));
-  return new Map(
-    moves.flatMap(({ pin, old, now }) => (old !== now && (split.has(old) || joined.has(now)) ? [[pin, now]] : [])),
+  const lost = netsWithout(before, after);
+  const isMoved = (old: string, now: string) => split.has(old) || lost.has(old) || joined.has(now);
+  return new Map(moves.flatMap(({ pin, old, now }) => (old !== now && isMoved(old, now) ? [[pin, now]] : [])));
+}
+
+/** The nets that have lost a pin with its part. One that has another reference now is still there. */
+function netsWithout(before: Netlist, after: Netlist): Set<string> {
+  const [left, symbols] = [new Set(pinNets(after).keys()), new Set(after.parts.flatMap(pathsOf))];
+  const kept = new Set(
+    before.parts.flatMap((part) => (pathsOf(part).some((path) => symbols.has(path)) ? part.ref : [])),
   );
+  const isGone = ({ ref, pin }: NetlistNode) => !kept.has(ref) && !left.has(`${ref}.${pin}`);
+  return new Set(before.nets.flatMap(({ name, nodes }) => (nodes.some(isGone) ? name : [])));
 }
 
 /**
