@@ -3,6 +3,7 @@
 import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
 import { isIc, mayConvert, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { quantity } from "@gavrovesk/protocol/partvalue";
 import { AC_PIN, CELL, isOutputPin, isTerminal, pinType, takesSupply } from "./classify/names.js";
 import {
   isFuse,
@@ -71,8 +72,7 @@ export function powerChain(t: NetTopology): string[] {
 /**
  * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A
  * connector on a supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the
- * board turns on is an output where another connector brings the supply, and so are several that hang on another's
- * supply by a fuse or a shunt each.
+ * board turns on is an output where another connector brings the supply, and so are those of `suppliedOut`.
  */
 export function powerWay(t: NetTopology): PowerWay {
   const parts = sortedNames(t.parts.keys());
@@ -82,27 +82,18 @@ export function powerWay(t: NetTopology): PowerWay {
   const regulatorOn = new Map(
     [...chargers, ...others].flatMap((ref) => inputsOf(t, ref).map((net) => [net, ref] as const)),
   );
-  const stretchesFrom = (net: string) =>
-    refsOn(t, net, () => true).flatMap((ref) => passedTo(t, ref, net).map((next): Stretch => ({ ref, net: next })));
   // From outside, a diode alone leads into a supply that is made here as well.
   const isWayIn = ({ ref, net }: Stretch) => prefixOf(ref) === "D" || !isMade(t, net);
   // What comes in often feeds the board past the cell's charger.
   const endsAt = (net: string) => regulatorOn.has(net) && !chargers.includes(regulatorOn.get(net)!);
-  const onwards = (net: string) => (endsAt(net) ? [] : stretchesFrom(net).filter(isWayIn));
+  const onwards = (net: string) => (endsAt(net) ? [] : stretchesFrom(t, net).filter(isWayIn));
 
   const behindResistors = (net: string) =>
     refsOn(t, net, (ref) => partIs(t, ref, isRes)).flatMap((ref) => netsOf(t, ref).filter((other) => other !== net));
   const isOffAtFirst = (ref: string) => heldAt(pinsOfPart(t, ref), behindResistors, t.isGround) !== undefined;
 
   const entries = parts.filter(isTerminal);
-  const entered = new Set(entries.flatMap((ref) => liveNets(t, ref)));
-  /** The nets of connectors that a supply is shared out to, each past a fuse or shunt as the others have. */
-  const sharedOut = (net: string) => {
-    const guards = stretchesFrom(net).filter((next) => entered.has(next.net) && partIs(t, next.ref, isGuard));
-    const alike = groupBy(guards, ({ ref }) => `${t.parts.get(ref)!.lib} ${t.parts.get(ref)!.value}`);
-    return [...alike.values()].flatMap((each) => (each.length > 1 ? each.map((next) => next.net) : []));
-  };
-  const outputs = new Set([...entered].flatMap(sharedOut));
+  const outputs = suppliedOut(t);
   const isBrought = (net: string) => isSupply(t, net) && !isMade(t, net) && !isSunk(t, net) && !outputs.has(net);
 
   /** Whether a way leads over a shunt to another connector's supply: the load whose current that tells hangs there. */
@@ -131,6 +122,29 @@ export function powerWay(t: NetTopology): PowerWay {
   }
   return best;
 }
+
+/**
+ * The nets of connectors to which a supply goes out past a fuse or a shunt: another connector is on the supply and several
+ * hang there past one like the others', or the fuse bears less than another one, by which all that comes in must pass.
+ */
+export function suppliedOut(t: NetTopology): Set<string> {
+  const entered = new Set([...t.parts.keys()].filter(isTerminal).flatMap((ref) => liveNets(t, ref)));
+  const outputsOn = (net: string) => {
+    const guards = stretchesFrom(t, net)
+      .filter((next) => entered.has(next.net) && partIs(t, next.ref, isGuard))
+      .map((next) => ({ ...next, ...t.parts.get(next.ref)! }))
+      .map((guard) => ({ ...guard, amps: isFuse(guard) ? (quantity(guard.value) ?? undefined) : undefined }));
+    const most = Math.max(...guards.flatMap(({ amps = [] }) => amps));
+    const alike = groupBy(guards, ({ lib, value }) => `${lib} ${value}`);
+    const shared = entered.has(net) ? [...alike.values()].filter((each) => each.length > 1).flat() : [];
+    return [...shared, ...guards.filter(({ amps = most }) => amps < most)].map((guard) => guard.net);
+  };
+  return new Set(unique([...t.rails, ...entered]).flatMap(outputsOn));
+}
+
+/** The parts on a net that pass power on, each with the nets behind it. */
+const stretchesFrom = (t: NetTopology, net: string): Stretch[] =>
+  refsOn(t, net, () => true).flatMap((ref) => passedTo(t, ref, net).map((next) => ({ ref, net: next })));
 
 const lengthOf = ({ way, loads }: PowerWay): number => way.length + loads.length;
 

@@ -4,6 +4,7 @@ import { briefCurrents, type ClassInput, proposeClasses, railVolts } from "@gavr
 import { classProposal, type LayoutFacts } from "@gavrovesk/hub/layout/context";
 import { classWidth, ipcSpacing, ipcWidth, touchSpacing, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
+import { powerChain } from "@gavrovesk/hub/layout/powerchain";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -508,6 +509,27 @@ describe("proposed classes", () => {
       "Net-(R3-Pad4): +5V behind R3",
       "Net-(VR1-IN): VR1.1 IN, which feeds others",
     ]);
+  });
+
+  it("are power behind the smaller of two fuses, by which the supply goes out", () => {
+    const netlist = netlistOf(
+      {
+        "/PROBE": "J1.1 F1.2",
+        "/BAT": "J2.1 F2.1",
+        "/FUSED": "F1.1 F2.2 U1.1:VIN:power_in",
+        "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+        "/BUS": "J1.2 U2.2:PA1",
+        GND: "J1.3 J2.2 U1.3:GND U2.3:VSS",
+      },
+      { F1: { value: "200mA" }, F2: { value: "2A" } },
+    );
+    const { classes } = proposeClasses({ netlist });
+    const told = classes.flatMap(({ kind, evidence }) => (kind === "power" ? evidence[0]! : []));
+    expect(told.filter((line) => /BAT|PROBE/.test(line))).toEqual([
+      "/BAT: on the way J2 → F2 → U1",
+      "/PROBE: /FUSED behind F1",
+    ]);
+    expect(powerChain(modelsOf(netlist).t)).toEqual(["J2", "F2", "U1", "U2"]);
   });
 
   it("are power on the way in of a supply that nothing on the board makes, but not where a signal is clamped to it", () => {

@@ -19,6 +19,7 @@ import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/k
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { CARRYING, TOUCHED_VOLTS } from "../ipc.js";
+import { suppliedOut } from "../powerchain.js";
 import { balunNets, coupledNets, isRfPort, matchedNets, probePin, switchedNets } from "../roles/match.js";
 import {
   isBattery,
@@ -192,8 +193,9 @@ export function claimNets(
     claims.set(net, { ...claims.get(pair)!, why: `leads to ${balun} beside ${pair}` });
   }
   // What one net is found to carry, others lead to it: a charger's shunt has its current from a terminal.
+  const out = suppliedOut(t);
   const addFeeds = () => {
-    for (let found = feeds(nets, parts, claims); found.size > 0; found = feeds(nets, parts, claims))
+    for (let found = feeds(nets, parts, claims, out); found.size > 0; found = feeds(nets, parts, claims, out))
       for (const [net, { why, confidence }] of found) claims.set(net, power(net, why, confidence));
   };
   addFeeds();

@@ -38,11 +38,12 @@ const SOURCE = /^(?:[SE]\d*|SOURCE|EMITTER)$/i;
 /** A chip that takes milliamperes may have its supply over so many Ω; a pull-up has more. */
 const MOST_FILTERED = 1000;
 
-/** Of the nets that count as signals so far, those that carry power. */
+/** Of the nets that count as signals so far, those that carry power. `out` are those of `suppliedOut`. */
 export function feeds(
   nets: readonly NetlistNet[],
   parts: ReadonlyMap<string, NetlistPart>,
   claims: ReadonlyMap<string, Claim>,
+  out: ReadonlySet<string>,
 ): Map<string, Feed> {
   const pins = nets.flatMap(({ name: net, nodes }) => nodes.map((node) => ({ ...node, net })));
   const byPart = groupBy(pins, ({ ref }) => ref);
@@ -217,7 +218,7 @@ export function feeds(
     const isSure = (way: readonly Stretch[]) =>
       input !== undefined || way.every(({ net }) => kindOf(net) === "power" || isBare(net));
     const ways = [...powerWays(start, upstream)].flatMap(([net, way]) => {
-      const terminal = terminalOn(net);
+      const terminal = !out.has(net) && terminalOn(net);
       return terminal && isSure(way) ? [{ terminal, way }] : [];
     });
     const longest = Math.max(...ways.map(({ way }) => way.length));
