@@ -10,8 +10,8 @@ import type { lastGap } from "./edgekept/lastgap.js";
 
 const LAST_GAP = new URL("./edgekept/lastgap.js", import.meta.url).href;
 
-/** Below so many mm a rule holds nothing that can be milled: KiCad gives older boards half the edge line's width. */
-const NO_RULE = 0.2;
+/** From so many mm on a rule was set by somebody: the lines of an edge are thinner than twice that. */
+const SET_RULE = 0.2;
 
 /**
  * Has a KiCad fill the zones of a board in a scratch copy. They end as far from the edge as their last fills did, unless
@@ -30,10 +30,10 @@ export async function keepingEdge<T>(board: string, fill: () => Promise<T>, know
   }
 }
 
-/** In mm. Null where the project has a rule, or where rules of its own may tell it. */
+/** In mm. Null where somebody set a rule for the project, or where rules of its own may tell it. */
 export async function keptGap(board: string): Promise<number | null> {
   const rule = copperEdgeRule(await readJsonOrNull(board.replace(/kicad_pcb$/, "kicad_pro")));
-  if (rule === null || rule >= NO_RULE) return null;
+  if (rule === null || rule >= SET_RULE) return null;
   if ((await readTextOrNull(board.replace(/kicad_pcb$/, "kicad_dru"))) !== null) return null;
-  return offThread(LAST_GAP, named<typeof lastGap>("lastGap"), [board]);
+  return offThread(LAST_GAP, named<typeof lastGap>("lastGap"), [board, rule]);
 }

@@ -3,6 +3,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { fillZones, refill, spliceFills, zonesOf } from "@gavrovesk/hub/design/refill";
+import { majorOf } from "@gavrovesk/hub/kicad/register";
 import { nearestPour } from "@gavrovesk/hub/layout/checks/rim";
 import { boardMajor } from "@gavrovesk/hub/layout/walk";
 import type { Command } from "@gavrovesk/hub/run";
@@ -61,15 +62,20 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
 });
 
 test.each([
-  ["as it was", 0, 0.3, 0.3],
-  ["as it was", 0.05, 0.3, 0.3],
-  ["as the project has it", 0.5, 0.3, 0.5],
-  ["at the edge", 0, 0, 0],
-])("keeps the copper from the board's edge %s", async (_, rule, was, is) => {
+  ["as it was", 0, 0.1, 0.3, 0.3],
+  ["as it was with half the edge line as the rule", 0.05, 0.1, 0.3, 0.3],
+  ["as it was where that was half the edge line", 0.1524, 0.3048, 0.1524, 0.1524],
+  ["as the project has it", 0.5, 0.1, 0.3, 0.5],
+  ["as the project has it, however near", 0.127, 0.1, 0.3, 0.127],
+  ["as the project has it, though it was nearer", 0.19, 0.1, 0.127, 0.19],
+  ["at the edge", 0, 0.1, 0, 0],
+])("keeps the copper from the board's edge %s", async (_, rule, line, was, is) => {
   const square = (gap: number, size: number) =>
     `(pts (xy ${gap} ${gap}) (xy ${size - gap} ${gap}) (xy ${size - gap} ${size - gap}) (xy ${gap} ${size - gap}))`;
-  const text = planeWithin("gr_rect (start 0 0) (end 20 20)", `(filled_polygon (layer "F.Cu") ${square(was, 20)})`);
-  expect(edgeGap(await filledBy(rule, text))).toBeCloseTo(is, 1);
+  const fill = `(filled_polygon (layer "F.Cu") ${square(was, 20)})`;
+  const text = planeWithin("gr_rect (start 0 0) (end 20 20)", fill, line);
+  // KiCad adds half a micrometre.
+  expect(Math.abs(edgeGap(await filledBy(rule, text)) - is)).toBeLessThan(0.001);
 });
 
 test("keeps the copper from a round edge as it was, however often it is filled", async () => {
@@ -80,10 +86,10 @@ test("keeps the copper from a round edge as it was, however often it is filled",
 });
 
 /** A board with this outline and a plane all over it. */
-const planeWithin = (outline: string, fills = "") =>
+const planeWithin = (outline: string, fills = "", line = 0.1) =>
   `(kicad_pcb (version 20241229) (generator "pcbnew") (general (thickness 1.6))
     (layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user)) (net 0 "") (net 1 "GND")
-    (${outline} (stroke (width 0.01) (type solid)) (fill no) (layer "Edge.Cuts"))
+    (${outline} (stroke (width ${line}) (type solid)) (fill no) (layer "Edge.Cuts"))
     (zone (net 1) (net_name "GND") (layer "F.Cu") (uuid "1d3c0f8e-0000-4000-8000-000000000001")
       (fill yes (island_removal_mode 1)) (polygon (pts (xy 0 0) (xy 20 0) (xy 20 20) (xy 0 20))) ${fills}))`;
 
@@ -98,7 +104,7 @@ async function filledBy(rule: number, text: string): Promise<string> {
     root,
     pcb: "a.kicad_pcb",
     text,
-    major: 9,
+    major: majorOf(KICAD),
     kicad: KICAD,
     pcbnew: KICAD,
     configHome: scratch("config"),
