@@ -299,6 +299,22 @@ describe("Anchors", () => {
       "skipped: Not on the board yet: Y1.",
       "skipped: The converters are not on the board yet.",
     ]);
+    // Before there is an outline, a sync puts them into a row at the sheet's corner.
+    const netlist = netlistOf({ SW: "U1.1:SW:output L1.1", XI: "U2.1:XI Y1.1" });
+    const said = (y: number) => {
+      const pads = { U1: "SW", L1: "SW", U2: "XI", Y1: "XI" };
+      const parts = Object.entries(pads).map(([ref, net], i) => part(ref, `${8 * i} ${y}`, [net, "0 0"]));
+      return check(
+        "anchors",
+        { netlist, board: boardOf(...parts) },
+        { classes: [row("sw", "switching", ["SW"])] },
+      ).said(403, 405);
+    };
+    expect(said(30)).toEqual(["warning Y1: Y1 pin 1 is 7.0 mm from U2 pin 1 (6 mm at most)."]);
+    expect(said(10)).toEqual([
+      "skipped: Not on the board yet: Y1.",
+      "skipped: The converters are not on the board yet.",
+    ]);
   });
 
   it("take an oscillator's supply for no clock line, and its rail's capacitors for no load", () => {
@@ -1153,9 +1169,10 @@ describe("Placement", () => {
     const netlist = netlistOf({ XI: "U1.1 Y1.1 C1.1 C2.1", GND: "C1.2 C2.2" });
     const said = (type?: string) => {
       const crystal = part("Y1", "10 10", ["XI", "0 0", 1, type]);
-      return check("placement", { netlist, board: boardOf(crystal, back("C1", "12 10"), back("C2", "21 10")) }).said(
-        509,
-      );
+      return check("placement", {
+        netlist,
+        board: boardOf(OUTLINE, crystal, back("C1", "12 10"), back("C2", "21 10")),
+      }).said(509);
     };
     expect(said()).toEqual(["warning Y1: C1 is on the other side, C2 is on the other side from Y1 (6 mm at most)."]);
     expect(said(THROUGH)).toEqual(["warning Y1: C2 is 10.0 mm from Y1 (6 mm at most)."]);
@@ -1217,6 +1234,7 @@ describe("Placement", () => {
     });
     const said = (coil: string) => {
       const board = boardOf(
+        OUTLINE,
         part("U1", "10 10", ["SW", "0 0"], ["FB", "-3 0"]),
         part("L1", coil, ["SW", "0 0"], ["+3V3", "5 0"]),
         part("R1", "10 11.5", ["FB", "0 0"], ["+3V3", "0 2"]),
@@ -1244,6 +1262,7 @@ describe("Placement", () => {
         "13 17>13 30",
       ].map((way) => way.split(">"));
       const board = boardOf(
+        OUTLINE,
         part("U1", "10 10", ["SW", "0 0"], ["+3V3", "3 0"], ["+3V3", "3 -2"]),
         part("L1", "10 30", ["SW", "0 0"], ["+3V3", "3 0"]),
         ...ways.map(([from, to], i) => track("+3V3", from!, to!, i < 2 ? {} : supply)),

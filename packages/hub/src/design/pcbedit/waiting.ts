@@ -12,6 +12,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 const BELOW = 10;
 const APART = 6;
 const GAP = 1;
+const ROUNDED = 0.002;
 
 /** Makes the function that gives the next place, for a library footprint's text. */
 export function waitingRow(board: BoardFile, standing: readonly FootprintInfo[]): (libText: string) => Point {
@@ -25,7 +26,7 @@ export function waitingRow(board: BoardFile, standing: readonly FootprintInfo[])
       at: [0, 0],
       angle: 0,
     });
-    const y = Math.max(y2 + BELOW, y2 + GAP - own.y1);
+    const y = rowBelow(y2, own);
     const placed = () => ({ x1: x + own.x1, y1: y + own.y1, x2: x + own.x2, y2: y + own.y2 });
     for (const box of taken.toSorted((a, b) => a.x1 - b.x1))
       if (boxesMeet(grow(placed(), GAP), box)) x = box.x2 + GAP - own.x1;
@@ -34,6 +35,19 @@ export function waitingRow(board: BoardFile, standing: readonly FootprintInfo[])
     x += APART;
     return at;
   };
+}
+
+/** Where the origins of the row's footprints are, below a board that ends at `y2`. `own` is a footprint's room from there. */
+const rowBelow = (y2: number, own: Box): number => Math.max(y2 + BELOW, y2 + GAP - own.y1);
+
+/** The rooms of the footprints that wait in the row of a board without an outline; with one, they are those below it. */
+export function waitingRooms(board: BoardFile): Box[] {
+  return board.footprints().flatMap((footprint) => {
+    const [x, y] = footprint.at;
+    if (x < 0 || y < BELOW || footprint.angle !== 0) return [];
+    const room = roomOf(board, footprint);
+    return Math.abs(y - rowBelow(0, { ...room, y1: room.y1 - y })) < ROUNDED ? room : [];
+  });
 }
 
 /** The box of a footprint's courtyards and pads; not every footprint has a courtyard. */

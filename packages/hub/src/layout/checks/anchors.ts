@@ -32,8 +32,10 @@ import { type PlacedAnew, radiosAside } from "./feeds.js";
 import { placedAnew } from "./floor.js";
 import {
   feedbackNets,
+  isPlacedAt,
   netsOfKind,
   type PlacementFacts,
+  placedOf,
   placementFacts,
   type Row,
   relationWeights,
@@ -170,19 +172,10 @@ function leastFrom({ t, gap }: Scene, node: string, pins: readonly NetPin[], mos
   return Math.min(most, ...shared.flatMap(({ hot, pin }) => (isIc(pin.ref) ? gap(hot, pin) : [])));
 }
 
-/** Parts that wait for their places lie beside the board, near anything. */
-function isPlacedAt(board: BoardFile, at: Point): boolean {
-  const { box } = outlineOf(board);
-  return box === null || boxHolds(box, at);
-}
-
 function placedPad({ board, pad }: Scene, { ref, pin }: Pin): Point | null {
   const at = pad(ref, pin);
   return at && isPlacedAt(board, at) ? at : null;
 }
-
-const placedOf = (board: BoardFile, copper: readonly Piece[]): Piece[] =>
-  copper.filter(({ a }) => isPlacedAt(board, a));
 
 function crystalsAtPins(out: Verdicts, scene: Scene) {
   const { t, gap, crystals } = scene;
@@ -288,7 +281,10 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const feedback = new Set(feedbackNets(scene));
   const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
   const fromCrystal = (ref: string) => {
-    const pads = padsOf(board).flatMap((pad) => (pad.ref === ref ? padPiece(pad) : []));
+    const pads = placedOf(
+      board,
+      padsOf(board).flatMap((pad) => (pad.ref === ref ? padPiece(pad) : [])),
+    );
     const pins = netsOf(t, ref).flatMap((net) => (t.isGround(net) || isSupply(t, net) ? [] : t.on(net)));
     const gaps = hot.map(({ node, copper }) => ({
       gap: openGap(board, copper, pads, min),
@@ -296,8 +292,9 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
     }));
     return greatest(gaps, (each) => each.min - each.gap)!;
   };
+  const fromNet = (net: string) => gapFromNodes(scene, switching, net, min, placedOf(board, netCopper(board, [net])));
   const near = [
-    ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapFromNodes(scene, switching, net, min), min })),
+    ...analog.sort(plainOrder).map((net) => ({ name: net, gap: fromNet(net), min })),
     ...crystals.map((ref) => ({ name: ref, ...fromCrystal(ref) })),
   ]
     .filter((each) => each.gap < each.min)

@@ -14,7 +14,7 @@ import { isSwitchPin, type NetPin, netsOf, pinsOfPart } from "../roles/topology.
 import { rule } from "../rules.js";
 import { gapFromNodes } from "./anchors.js";
 import { copperGap, inPieces, linePiece, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
-import { feedbackNets, netsOfKind, type PlacementFacts, pinName } from "./placed.js";
+import { feedbackNets, netsOfKind, type PlacementFacts, pinName, placedOf } from "./placed.js";
 import { padCopper } from "./routing/lands.js";
 import { copperByNet, padName, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
@@ -46,8 +46,11 @@ export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
   const quiet = quietCopper(scene);
   if (quiet.length === 0) return out.skip("LW-508", "No feedback pins.");
   const { min } = rule("LW-508").params;
-  const loud = nodeCopper(board, switching);
-  const heard = quiet.flatMap(({ pads, tracks }) => [...pads, ...tracks]);
+  const loud = placedOf(board, nodeCopper(board, switching));
+  const heard = placedOf(
+    board,
+    quiet.flatMap(({ pads, tracks }) => [...pads, ...tracks]),
+  );
   if (loud.length === 0 || heard.length === 0) return out.skip("LW-508", "The converters are not on the board yet.");
   const gaps = quiet.map(({ name, net, pads, tracks }) => {
     const away = gapFromNodes(scene, switching, net, min, [...pads, ...tracks]);

@@ -249,7 +249,8 @@ export const isServed = ({ d }: Pick<Served, "d">): boolean => d <= rule("LW-503
 function decoupling(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-503").params;
   const far: (Served & { off: number })[] = [];
-  const pins = supplyPins(scene);
+  const isPlaced = (ref: string | null) => ref === null || stands(scene.board, ref);
+  const pins = supplyPins(scene).filter(({ pin, cap }) => isPlaced(pin.ref) && isPlaced(cap));
   const waysOn = tracksOn(scene.board);
   /** A place nearer by may be behind another part, where the way is longer. */
   const byTrack = ({ name, pin, net, cap, d }: Served) => {
@@ -455,9 +456,11 @@ function hotLoop(out: Verdicts, scene: Scene) {
     const text = `${ref} (${what}) is ${tenths(near.d, diode)} from ${pinText(scene, anchor)} (${diode} mm at most).`;
     out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }
-  const ics = [...t.pinsOf.keys()].filter(isIc);
+  const isPlaced = (ref: string) => stands(scene.board, ref);
+  const ics = [...t.pinsOf.keys()].filter((ref) => isIc(ref) && isPlaced(ref));
   for (const pin of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
-    for (const coil of new Set(t.on(pin.net).flatMap((other) => (partIs(t, other.ref, isCoil) ? other.ref : [])))) {
+    const coils = t.on(pin.net).flatMap(({ ref }) => (partIs(t, ref, isCoil) && isPlaced(ref) ? ref : []));
+    for (const coil of new Set(coils)) {
       // Of a controller, it belongs at the transistors.
       const from = stageAt(t, pin)?.upper.node ?? pin;
       const near = nearest(scene, coil, from);

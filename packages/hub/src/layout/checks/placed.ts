@@ -3,11 +3,13 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { once } from "@gavrovesk/kicad/util";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
+import { waitingRooms } from "../../design/pcbedit/waiting.js";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -29,7 +31,7 @@ import {
   passiveRoles,
   schematicPlaces,
 } from "../roles.js";
-import { pinCopper, pinGap } from "./copper.js";
+import { type Piece, pinCopper, pinGap } from "./copper.js";
 import { outlineOf, partsOf } from "./survey.js";
 
 /** A row of the plan, or a proposed one, which has less. */
@@ -127,12 +129,25 @@ export const onBoard = (board: BoardFile | null): Pick<PlacementFacts, "pad" | "
     ? { pad: (ref, pin) => pinCopper(board, { ref, pin })[0]?.a ?? null, gap: pinGap(board) }
     : { pad: () => null, gap: nowhere };
 
-/** Whether a part lies within the outline; on a board without one, every part does. */
+/** Whether a part has a place on the board. */
 export function stands(board: BoardFile, ref: string): boolean {
-  const { box } = outlineOf(board);
   const part = partsOf(board).get(ref);
-  return part !== undefined && (box === null || boxHolds(box, part.at));
+  return part !== undefined && isPlacedAt(board, part.at);
 }
+
+/**
+ * Whether what lies at a point has its place: parts that wait for theirs lie beside the board, near anything. Before there
+ * is an outline, they wait where a sync puts them.
+ */
+export function isPlacedAt(board: BoardFile, at: Point): boolean {
+  const { box } = outlineOf(board);
+  return box ? boxHolds(box, at) : !waitingOn(board).some((room) => boxHolds(room, at));
+}
+
+const waitingOn = once(waitingRooms);
+
+export const placedOf = (board: BoardFile, copper: readonly Piece[]): Piece[] =>
+  copper.filter(({ a }) => isPlacedAt(board, a));
 
 /** A supply's capacitor that somebody put beside a pin serves that. What others serve, the circuit tells. */
 const withGiven = (inferred: readonly PassiveRole[], given: ReadonlyMap<string, PinRef>, t: NetTopology) =>
