@@ -557,9 +557,14 @@ describe("Layers", () => {
     const board = new BoardFile("amp.kicad_pcb", text.replace(/\(\d+ "In\d\.Cu" \w+\)/g, ""));
     const layers = item<LayerPlan>({
       count: 2,
-      roles: [{ layer: "B.Cu", role: "ground", net: "GND", direction: null }],
+      roles: [
+        { layer: "F.Cu", role: "mixed", net: null, direction: null },
+        { layer: "B.Cu", role: "ground", net: "GND", direction: null },
+      ],
     });
-    expect(check("layers", { board }, { layers }).said(202, 203, 204)).toEqual([]);
+    const planned = check("layers", { board }, { layers });
+    expect(planned.said(202, 203, 204)).toEqual([]);
+    expect(planned.fact("Layers")).toBe("F.Cu mixed; B.Cu ground (GND 100%)");
     expect(check("layers", { board }).said(202, 203, 204), "a solid one needs no plan").toEqual([]);
     const cut = board.text.replace(/\)\s*$/, `${track("A", "1 1", "8 1", { layer: "B.Cu" })})`);
     expect(check("layers", { board: new BoardFile(board.file, cut) }).said(203)).toEqual([

@@ -81,7 +81,8 @@ export function checkLayers(
 
   const roles =
     layers.poured && layers.area > 0 ? pouredRoles(layers, layout.layers) : plannedRoles(layers, layout.layers);
-  out.fact("Layers", roles.map(roleText).join("; ") + (layers.poured ? "" : " (the plan: not poured yet)"));
+  const told = roles.map((each) => roleText(asPlanned(each, layout.layers)));
+  out.fact("Layers", told.join("; ") + (layers.poured ? "" : " (the plan: not poured yet)"));
   const others = layers.poured ? filledOtherwise(layers) : [];
   if (others.length > 0) out.fact("Filled otherwise than planned", others.join("; "));
   if (roles.length === 2 && roles.every(({ role }) => role === "signal")) withoutPlane(out, layers, roles, advice);
@@ -259,6 +260,12 @@ function plannedRoles({ use }: Layers, plan: LayerPlan | null): LayerRole[] {
     return { ...each, role, net, share: 0 };
   });
 }
+
+/** What is no plane may well carry more than signals: that, only the plan tells. */
+const asPlanned = (own: LayerRole, plan: LayerPlan | null): LayerRole =>
+  own.role === "signal" && plan?.roles.some(({ layer, role }) => layer === own.layer && role === "mixed")
+    ? { ...own, role: "mixed" }
+    : own;
 
 function roleText({ layer, role, net, share, tracks }: LayerRole): string {
   if (role === "signal") return `${layer} signal`;
