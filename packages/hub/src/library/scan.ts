@@ -40,11 +40,25 @@ export interface SymbolPin {
 
 /** Every symbol of a `.kicad_sym` file that can be read. Each is parsed alone: a library may have ten megabytes. */
 export function scanSymbolLib(file: Buffer): (SymbolScan & Span)[] {
-  return topLevelSpans(file, "symbol").flatMap((span) => {
+  const scans = topLevelSpans(file, "symbol").flatMap((span) => {
     const scan = scanSymbol(file.toString("utf8", span.start, span.end));
     return scan ? { ...scan, ...span } : [];
   });
+  const byName = new Map(scans.map((scan) => [scan.name, scan]));
+  return scans.map((scan) => {
+    const from = new Set([scan]);
+    // A set that grows while it is walked gives what was added, too; a ring ends where it began.
+    for (const { extends: parent } of from) {
+      const next = parent === null ? undefined : byName.get(parent);
+      if (next) from.add(next);
+    }
+    const said = (key: (typeof INHERITED)[number]) => [...from].find((each) => each[key] !== "")?.[key] ?? "";
+    return { ...scan, ...Object.fromEntries(INHERITED.map((key) => [key, said(key)])) };
+  });
 }
+
+/** What a symbol leaves empty of these it has from those that it derives from. */
+const INHERITED = ["prefix", "description", "keywords", "fpFilters", "footprint", "datasheet"] as const;
 
 /** Null for a text that does not parse. What a symbol leaves empty it has from those that it derives from. */
 export function scanSymbol(text: string, ...ancestors: string[]): SymbolScan | null {

@@ -26,7 +26,10 @@ function service(roots: string[], usedExclude: string[] = [], home = scratch("ho
 }
 
 const library = (...symbols: string[]) => `(kicad_symbol_lib (symbol_lib "x")\n${symbols.join("\n")})`;
-const REGULATOR = symbol("LM317", 'Régulateur (1.5 A, \\"TO-220\\"', [10, 2], [2, 1]);
+const REGULATOR = symbol("LM317", 'Régulateur (1.5 A, \\"TO-220\\"', [10, 2], [2, 1]).replace(
+  /(?=\(symbol "U_1)/,
+  '(property "Footprint" "P:TO-220") ',
+);
 const DERIVED = '(symbol "LM317L" (extends "LM317"))';
 
 /** A design in hw/ with a library of each kind. */
@@ -69,8 +72,8 @@ it("finds what was typed first, and takes no word for a pattern", async () => {
   expect(index.progress).toEqual({ state: "idle", done: 3, total: 3, symbols: 5, footprints: 1, error: null });
   for (const [query, names] of Object.entries({
     lm317: ["LM317", "LM317L", "XLM317"],
-    "lm317 ég": ["LM317"],
-    '"TO-220"': ["LM317"],
+    "lm317 ég": ["LM317", "LM317L"],
+    '"TO-220"': ["LM317", "LM317L"],
     "XLM-317": ["XLM317"],
     r: ["R", "R_1"],
     _: ["R_1"],
@@ -81,6 +84,7 @@ it("finds what was typed first, and takes no word for a pattern", async () => {
   }))
     expect([query, index.searchSymbols(query).map(({ name }) => name)]).toEqual([query, names]);
   expect(index.searchSymbols("LM317")[0]).toMatchObject({ pins: 3, units: 2, datasheet: "", power: false });
+  expect(index.searchSymbols("LM317L")[0], "what it derives from has it").toMatchObject({ footprint: "P:TO-220" });
   expect(index.searchFootprints("qfn 0.5")).toMatchObject([
     { name: "QFN_4x4mm_P0.5mm", pads: 2, smd: true, tht: true, pitch: 0.5 },
   ]);

@@ -7,7 +7,7 @@ import { codeOf } from "../../files.js";
 
 export type Db = Database.Database;
 
-const SCHEMA = "4";
+const SCHEMA = "5";
 
 const TABLES = {
   meta: "(key TEXT PRIMARY KEY, value TEXT)",
