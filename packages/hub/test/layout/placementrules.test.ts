@@ -301,19 +301,21 @@ describe("Anchors", () => {
     ]);
     // Before there is an outline, a sync puts them into a row at the sheet's corner.
     const netlist = netlistOf({ SW: "U1.1:SW:output L1.1", XI: "U2.1:XI Y1.1" });
-    const said = (y: number) => {
+    const on = (y: number) => {
       const pads = { U1: "SW", L1: "SW", U2: "XI", Y1: "XI" };
-      const parts = Object.entries(pads).map(([ref, net], i) => part(ref, `${8 * i} ${y}`, [net, "0 0"]));
-      return check(
-        "anchors",
-        { netlist, board: boardOf(...parts) },
-        { classes: [row("sw", "switching", ["SW"])] },
-      ).said(403, 405);
+      const parts = Object.entries(pads).map(([ref, net], i) => part(ref, `${10 * i} ${y}`, [net, "0 0"]));
+      const facts = { netlist, board: boardOf(...parts) };
+      const plan = { classes: [row("sw", "switching", ["SW"])] };
+      return [...check("anchors", facts, plan).said(403, 405), ...check("placement", facts, plan).said(506)];
     };
-    expect(said(30)).toEqual(["warning Y1: Y1 pin 1 is 7.0 mm from U2 pin 1 (6 mm at most)."]);
-    expect(said(10)).toEqual([
+    expect(on(30)).toEqual([
+      "warning Y1: Y1 pin 1 is 9.0 mm from U2 pin 1 (6 mm at most).",
+      "info L1: L1's pad is 9.0 mm from U1 SW (8 mm at most).",
+    ]);
+    expect(on(10)).toEqual([
       "skipped: Not on the board yet: Y1.",
       "skipped: The converters are not on the board yet.",
+      "skipped: No part has its place on the board yet.",
     ]);
   });
 

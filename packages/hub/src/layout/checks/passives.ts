@@ -490,7 +490,9 @@ function feedback(out: Verdicts, scene: Scene) {
 
 function loadCaps(out: Verdicts, scene: Scene) {
   const caps = serving(scene, "crystal-load");
-  if (caps.length === 0) out.skip("LW-509", "No crystal with load capacitors.");
+  const isWaiting = caps.length === 0 && scene.roles.some(({ role, anchor }) => role === "crystal-load" && anchor);
+  if (isWaiting) out.skip("LW-509", "No crystal is on the board yet with a load capacitor.");
+  else if (caps.length === 0) out.skip("LW-509", "No crystal with load capacitors.");
   const { max } = rule("LW-509").params;
   const away = caps.flatMap(({ ref: name, anchor, near }) => {
     const crystal = anchor.ref;

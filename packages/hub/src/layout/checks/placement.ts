@@ -24,7 +24,7 @@ import { facingAway } from "./facing.js";
 import { edgePartsOf } from "./floor.js";
 import { groundVias, hotLoopReturns } from "./grounds.js";
 import { checkPassives, pinsWithCapacitor } from "./passives.js";
-import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
+import { kindsOf, type PlacementFacts, placementFacts, stands } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger } from "./rim.js";
 import { isLeaded, offBoard, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
@@ -79,6 +79,8 @@ function findAll(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, propos
     backFromEdge(out, board, box, placed, layout);
     allOnBoard(out, board, placed);
   }
+  if (![...t.parts.keys()].some((ref) => stands(board, ref)))
+    out.skip(["LW-503", "LW-505", "LW-506", "LW-507", "LW-510", "LW-512"], "No part has its place on the board yet.");
   checkPassives(out, board, placed, layout);
   withoutCapacitor(out, placed, layout);
   facingAway(out, board, placed);
