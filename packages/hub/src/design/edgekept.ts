@@ -20,20 +20,34 @@ const SET_RULE = 0.2;
 export async function keepingEdge<T>(board: string, fill: () => Promise<T>, known = keptGap(board)): Promise<T> {
   const gap = await known;
   if (gap === null) return fill();
-  const rules = board.replace(/kicad_pcb$/, "kicad_dru");
-  const kept = `(rule "kept from the edge" (condition "A.Type == 'Zone'") (constraint edge_clearance (min ${gap}mm)))`;
-  await writeFile(rules, `(version 1)\n${kept}\n`);
+  const rules = rulesOf(board);
+  const own = await readTextOrNull(rules);
+  await keepFromEdge(board, gap);
   try {
     return await fill();
   } finally {
-    await rm(rules, { force: true });
+    await (own === null ? rm(rules, { force: true }) : writeFile(rules, own));
   }
+}
+
+/**
+ * Adds to a board's own rules that its zones end so many mm from the edge, whoever fills them. DRC tells nothing of it:
+ * at a rounded edge KiCad's fills come some micrometres nearer than they are told to.
+ */
+export async function keepFromEdge(board: string, gap: number): Promise<void> {
+  const rules = rulesOf(board);
+  const own = (await readTextOrNull(rules))?.trim() || "(version 1)";
+  const kept = `(rule "Zones end as far from the edge as they did" (severity ignore)
+  (condition "A.Type == 'Zone'") (constraint edge_clearance (min ${gap}mm)))`;
+  await writeFile(rules, `${own}\n\n${kept}\n`);
 }
 
 /** In mm. Null where somebody set a rule for the project, or where rules of its own may tell it. */
 export async function keptGap(board: string): Promise<number | null> {
   const rule = copperEdgeRule(await readJsonOrNull(board.replace(/kicad_pcb$/, "kicad_pro")));
   if (rule === null || rule >= SET_RULE) return null;
-  if ((await readTextOrNull(board.replace(/kicad_pcb$/, "kicad_dru"))) !== null) return null;
+  if ((await readTextOrNull(rulesOf(board)))?.includes("edge_clearance")) return null;
   return offThread(LAST_GAP, named<typeof lastGap>("lastGap"), [board, rule]);
 }
+
+const rulesOf = (board: string): string => board.replace(/kicad_pcb$/, "kicad_dru");

@@ -69,13 +69,15 @@ test.each([
   ["as the project has it, however near", 0.127, 0.1, 0.3, 0.127],
   ["as the project has it, though it was nearer", 0.19, 0.1, 0.127, 0.19],
   ["at the edge", 0, 0.1, 0, 0],
-])("keeps the copper from the board's edge %s", async (_, rule, line, was, is) => {
+  ["as it was, whatever else its own rules tell", 0, 0.1, 0.3, 0.3, "track_width"],
+  ["as its own rules tell", 0, 0.1, 0.3, 0.15, "edge_clearance"],
+])("keeps the copper from the board's edge %s", async (_, rule, line, was, is, own = "") => {
   const square = (gap: number, size: number) =>
     `(pts (xy ${gap} ${gap}) (xy ${size - gap} ${gap}) (xy ${size - gap} ${size - gap}) (xy ${gap} ${size - gap}))`;
   const fill = `(filled_polygon (layer "F.Cu") ${square(was, 20)})`;
   const text = planeWithin("gr_rect (start 0 0) (end 20 20)", fill, line);
   // KiCad adds half a micrometre.
-  expect(Math.abs(edgeGap(await filledBy(rule, text)) - is)).toBeLessThan(0.001);
+  expect(Math.abs(edgeGap(await filledBy(rule, text, own)) - is)).toBeLessThan(0.001);
 });
 
 test("keeps the copper from a round edge as it was, however often it is filled", async () => {
@@ -95,9 +97,10 @@ const planeWithin = (outline: string, fills = "", line = 0.1) =>
 
 const edgeGap = (text: string) => nearestPour(new BoardFile("a.kicad_pcb", text), 2)!.gap;
 
-/** The board as KiCad fills it where the project keeps copper so far from its edge. */
-async function filledBy(rule: number, text: string): Promise<string> {
+/** The board as KiCad fills it where the project keeps copper so far from its edge, and has a rule of its own. */
+async function filledBy(rule: number, text: string, own = ""): Promise<string> {
   const root = scratch("edge");
+  if (own) writeFileSync(join(root, "a.kicad_dru"), `(version 1)\n(rule "own" (constraint ${own} (min 0.15mm)))\n`);
   const rules = { min_copper_edge_clearance: rule };
   writeFileSync(join(root, "a.kicad_pro"), JSON.stringify({ board: { design_settings: { rules } } }));
   const request = {
