@@ -3,6 +3,7 @@
 import itertools
 import json
 import runpy
+import sys
 
 import pcbnew
 
@@ -12,6 +13,9 @@ if not hasattr(pcbnew.SwigPyIterator, "next"):
 
 from kikit import panelize, substrate
 from shapely.geometry import Polygon
+
+# How far the board's zones keep from its edge where its project has no rule for that, in mm; else 0.
+KEPT = float(sys.argv.pop(1))
 
 # The widest gap in an outline that KiCad closes, in nm.
 GAP = 10_000
@@ -95,7 +99,7 @@ def without_slits(panel):
 def save_clear(panel, *args, **options):
     """Where a tab joins a board the panel has no edge, and zones would be filled up to where the tab breaks off."""
     without_slits(panel.boardSubstrate)
-    clearance = panel.board.GetDesignSettings().m_CopperEdgeClearance
+    clearance = max(panel.board.GetDesignSettings().m_CopperEdgeClearance, pcbnew.FromMM(KEPT))
     # Scored boards have their edges in the V-cuts.
     if clearance > 0 and not (panel.hVCuts or panel.vVCuts):
         inside = panel.boardSubstrate.substrates.buffer(-JOINED)

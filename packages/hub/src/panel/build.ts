@@ -6,7 +6,7 @@ import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild, PanelSettings } from "@gavrovesk/protocol/wire/panel";
-import { keepingEdge } from "../design/edgekept.js";
+import { keepFromEdge, keepingEdge, keptGap } from "../design/edgekept.js";
 import { REFILL_PY } from "../design/refill.js";
 import type { Fab } from "../fab/registry.js";
 import { SEVERITY_RANK, veskFinding } from "../fab/rules.js";
@@ -75,6 +75,8 @@ interface Build extends BuildInput {
   /** The board's copy, and the panel. */
   source: string;
   pcb: string;
+  /** The board's `keptGap`. */
+  gap: number | null;
   /** The panel as KiCad checks and draws it. */
   plain: string;
   /** Whether KiCad has filled the zones of both. */
@@ -125,7 +127,8 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const source = await copySource(board, folder);
   const { rows, cols } = settings.layout;
   const longerMs = (LONGER_MS * rows * cols * (await stat(source)).size) / MB;
-  const build = { ...input, folder, record, source, pcb, plain: pcb, filled: false, longerMs };
+  const gap = await keptGap(source);
+  const build = { ...input, folder, record, source, pcb, gap, plain: pcb, filled: false, longerMs };
   if (await writePreset(build, presetFor(folder), tabs)) await runSteps(build);
 
   record.seconds = Math.round((Date.now() - began) / 100) / 10;
@@ -217,11 +220,12 @@ async function kicadCli({ kicad, signal, longerMs }: Build, limitMs: number, arg
 
 /** Whether KiKit ended well. The record names the panel when there is one to go on with. */
 async function panelize(build: Build): Promise<boolean> {
-  const { folder, record, source, pcb } = build;
+  const { folder, record, source, pcb, gap } = build;
   const [preset, resolved] = [join(folder, "preset.json"), join(folder, "resolved.json")];
   const { code, signal, stdout, stderr } = await python(
     build,
     "vesk_kikit.py",
+    `${gap ?? 0}`,
     "panelize",
     "-p",
     preset,
@@ -268,9 +272,13 @@ async function panelize(build: Build): Promise<boolean> {
 async function refill(build: Build): Promise<void> {
   const script = join(build.folder, "refill.py");
   await writeFile(script, REFILL_PY);
+  const { pcb, source, gap } = build;
+  // For good, since the panel is filled anew for its order files, and its edges are drawn in another width.
+  if (gap !== null) await keepFromEdge(pcb, gap);
+  const fill = (board: string) => python(build, script, board);
   // The board's too, since what its stale fills hide is no fault of the panel's.
-  const fill = (board: string) => keepingEdge(board, () => python(build, script, board));
-  const [{ code, signal, stderr }, own] = await Promise.all([fill(build.pcb), fill(build.source)]);
+  const ofBoard = keepingEdge(source, () => fill(source), Promise.resolve(gap));
+  const [{ code, signal, stderr }, own] = await Promise.all([fill(pcb), ofBoard]);
   build.filled = code === 0 && own.code === 0;
   if (code === 0) return;
   const reason = linesOf(stderr).findLast((line) => !line.includes("Debug:")) || `exit ${code ?? signal}`;

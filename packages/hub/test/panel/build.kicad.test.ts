@@ -396,7 +396,10 @@ print(json.dumps([sum(z.Outline().Area() for z in zones(file)) / 1e12 for file i
 
 test("copies without a part that shows how they are turned are held all the same", async () => {
   const { call, projectId, panels, pcb } = await demo("microwave/microwave");
-  addZones(pcb, [zone('(net 0) (net_name "")', "B.Cu", "00000000-0000-4000-8000-000000000000", [50, 70, 360, 210])]);
+  // The project's rule is half the edge line's width, and the last fill kept farther off.
+  const plane = zone('(net 0) (net_name "")', "B.Cu", "00000000-0000-4000-8000-000000000000", [50, 70, 360, 210]);
+  const fill = '(filled_polygon (layer "B.Cu") (pts (xy 59.99 90) (xy 70 90) (xy 70 100)))';
+  addZones(pcb, [plane.replace(/\)$/, `${fill})`)]);
   // As of a module at the edge, whose antenna wants free space past it.
   const no = ["tracks", "vias", "pads", "copperpour", "footprints"].map((what) => `(${what} not_allowed)`).join(" ");
   const space = [372, 55].map(
