@@ -127,6 +127,19 @@ test("a connector keeps its contacts, whatever they are called", () => {
   });
 });
 
+test("a switch keeps its ends by their numbers where one library calls them A and B", () => {
+  const [plain, lettered] = [
+    pins("1 1 passive left", "2 2 passive right"),
+    pins("1 A passive top", "2 B passive left"),
+  ];
+  const carry = ["1→1 number", "2→2 number"];
+  expect([plan(plain, lettered), plan(lettered, plain)]).toEqual([
+    { ...none, carry },
+    { ...none, carry },
+  ]);
+  expect(plan(plain, pins("1 A", "2 K")).carry, "a diode has a way round").toEqual([]);
+});
+
 test("the same symbol keeps its pins", () => {
   const same = pins("1 VDD", "2 GND", "3 ~", "10 10");
   expect(plan(same, same)).toEqual({

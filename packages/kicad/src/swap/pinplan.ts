@@ -101,6 +101,14 @@ export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name =
 const isContact = ({ name, number, type }: LibraryPin): boolean =>
   type === "passive" && [`pin_${number}`, `p${number}`].includes(pinName(name));
 
+/** Whether a part has two ends that are alike, as a switch or a jumper: many libraries call them A and B. */
+const hasTwinEnds = (pins: LibraryPin[]): boolean =>
+  pins.every(({ type }) => type === "passive") &&
+  pins
+    .map(({ name }) => pinName(name))
+    .sort()
+    .join() === "a,b";
+
 /** One pin for each number, in order: pins stacked under one number are a single connection. */
 export function uniqueByNumber(pins: LibraryPin[]): LibraryPin[] {
   const first = new Map<string, LibraryPin>();
@@ -317,14 +325,16 @@ export function planPins(
     if (renamed.length > 0) notes.push(`Matched by number, not by name: ${renamed.join(", ")}.`);
   }
 
+  const ends = new Set(olds.length === news.length ? [olds, news].filter(hasTwinEnds).flat() : []);
+  const saysNothing = (pin: LibraryPin) => isBlank(pin) || ends.has(pin);
   // a resistor may lie in one library and stand in another
   const isTwoLeaded = [olds, news].every(
-    (pins) => pins.length === 2 && pins.every((pin) => isBlank(pin) && pin.type === "passive"),
+    (pins) => pins.length === 2 && pins.every((pin) => saysNothing(pin) && pin.type === "passive"),
   );
   const byNumberAlone: LibraryPin[] = [];
   for (const from of free()) {
-    if (!isBlank(from)) continue;
-    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && isBlank(pin));
+    if (!saysNothing(from)) continue;
+    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && saysNothing(pin));
     if (!to) continue;
     if (!isTwoLeaded && from.side && to.side && from.side !== to.side) {
       const sides = `is on the ${from.side} of the old symbol and the ${to.side} of the new`;
