@@ -37,7 +37,7 @@ if (running !== null) await leadTo(running);
 for (const name of readdirSync(privateDir)) if (LEFTOVERS.test(name)) rmSync(join(privateDir, name), { force: true });
 removeLeftPages();
 // Before KiCad is looked for, which is told where to work.
-useOwnTmp(privateDir).catch((error) => console.error("Removing what an earlier hub left failed:", error));
+useOwnTmp(privateDir).catch((error) => console.error("Tidying the temporary folders failed:", error));
 void removeLeftScratch();
 void removeHalfMade(home);
 

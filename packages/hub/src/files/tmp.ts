@@ -22,13 +22,20 @@ export async function newTmpFolder(prefix: string, root = tmpRoot()): Promise<st
   return mkdtemp(join(root, prefix));
 }
 
-/** For a hub that has taken its home, whose private folder is given. Settles once nothing is left of earlier ones. */
-export async function useOwnTmp(privateDir: string): Promise<void> {
+/**
+ * For a hub that has taken its home, whose private folder is given. Throws at once if that can't take the note: nor can
+ * the home take a hub then. Settles once nothing is left of earlier ones.
+ */
+export function useOwnTmp(privateDir: string): Promise<void> {
   const note = join(privateDir, "tmp.json");
   const left = readObject(note)?.folder;
-  const folder = mkdtempSync(join(tmpdir(), OWN));
+  let folder: string;
+  try {
+    folder = mkdtempSync(join(tmpdir(), OWN));
+  } catch (error) {
+    return Promise.reject(error);
+  }
   own = folder;
-  writePrivate(note, { folder });
   process.once("exit", () => {
     try {
       rmSync(folder, scratchRm());
@@ -36,5 +43,6 @@ export async function useOwnTmp(privateDir: string): Promise<void> {
       // A program that still works there is being ended; the next hub removes it.
     }
   });
-  if (typeof left === "string" && basename(left).startsWith(OWN)) await rm(left, scratchRm());
+  writePrivate(note, { folder });
+  return typeof left === "string" && basename(left).startsWith(OWN) ? rm(left, scratchRm()) : Promise.resolve();
 }
