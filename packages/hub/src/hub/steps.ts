@@ -9,6 +9,7 @@ import { wasBehindSince } from "@gavrovesk/protocol/clock";
 import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import { type Design, fullListsText } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { DELETED, namesSince } from "@gavrovesk/protocol/newnames";
 import { veskToolName } from "@gavrovesk/protocol/progress";
 import { CHANGED_OUTSIDE, HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
@@ -37,6 +38,7 @@ import { knownDrc } from "./edits/follow.js";
 import { noteEdit } from "./edits/noted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
+import { knownOf, missedSince } from "./known.js";
 import { recordTold, tellMeanwhile } from "./outside.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, SheetChanges, ThroughKicad } from "./types.js";
@@ -399,24 +401,33 @@ export function namedAnewSince(project: Pick<ProjectState, "renumbered">, since:
   return `Parts or nets have other names since your last message: ${firstFew(told, NAMES_TOLD, ", ")}.`;
 }
 
-/** The line that tells an agent what changed in the design since its last turn, or null. */
+/** The line that tells an agent what others changed in the design that it can't know of, or null. */
 export async function changedOutside(hub: Hub, thread: ThreadState): Promise<string | null> {
-  const end = thread.items.findLast((item) => item.kind === "turn-end");
+  const known = knownOf(thread);
   const project = entryOf(hub.state.projects, thread.projectId);
   // The message goes on also when the folder can't be read.
-  const found = end && project && (await hub.designOrNull(project.id).catch(() => null));
+  const found = known && project && (await hub.designOrNull(project.id).catch(() => null));
   if (!found) return null;
   const { root, design } = found;
-  const last = lastVersion(thread);
-  const gone = last ? await goneSince(hub, project.id, root, last).catch(() => []) : [];
+  const { end, version: last, meanwhile } = known;
+  const goneFrom = (version: string) => goneSince(hub, project.id, root, version).catch(() => []);
+  const gone = last ? (await goneFrom(last)).filter((file) => !meanwhile.has(file)) : [];
+  for (const version of unique([...meanwhile.values()]))
+    if (version) gone.push(...(await goneFrom(version)).filter((file) => meanwhile.get(file) === version));
   const changed = gone.filter((file) => approvedAt(thread, file) <= end.at).map((file) => `${file} (deleted)`);
   for (const file of await drawnFiles(root, design)) {
+    const before = meanwhile.get(file);
+    if (before !== undefined) {
+      // It may be as it was by now.
+      if (before === null || (await differs(hub, project.id, before, file))) changed.push(file);
+      continue;
+    }
     const found = await stat(join(root, file)).catch(() => null);
     const approved = approvedAt(thread, file);
     // A file that was taken back to what it held, as after a kill, has a new time.
     const isLater =
       found !== null &&
-      found.mtimeMs > Math.max(end.at, approved) &&
+      found.mtimeMs > Math.max(known.at, approved) &&
       (last === null || (await differs(hub, project.id, last, file)));
     if (isLater || (approved <= end.at && (await changedInGap(hub, thread, end, file)))) changed.push(file);
   }
@@ -433,16 +444,14 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
  */
 async function changedInGap(
   hub: Hub,
-  { projectId, turns, steps }: ThreadState,
+  { projectId, turns }: ThreadState,
   { turnId, error, at }: ThreadItemOf<"turn-end">,
   file: string,
 ): Promise<boolean> {
   const isUntold = error === HUB_RESTARTED || hub.opts.store.behind > 0 || wasBehindSince(at, hub.state.lags);
   const turn = isUntold ? entryOf(turns, turnId) : undefined;
   const last = turn?.steps.at(-1) ?? turn?.base;
-  if (!last) return false;
-  const { others = [] } = steps.find(({ commit }) => commit === last) ?? {};
-  return others.some(({ path }) => path === file) || differs(hub, projectId, last, file);
+  return last ? differs(hub, projectId, last, file) : false;
 }
 
 /** Whether a file is there and is not as a version has it. */
@@ -593,7 +602,7 @@ export async function designChanges(hub: Hub, threadId: string, since?: string):
   const versions = Object.values(thread.turns).flatMap(({ base, steps }) => (base ? [base, ...steps] : steps));
   const asked =
     since === undefined
-      ? (lastVersion(thread) ?? (await history.head(threadChain(threadId)).catch(() => null)))
+      ? (missedSince(thread) ?? (await history.head(threadChain(threadId)).catch(() => null)))
       : versionIn(versions, since);
   if (!asked)
     return {
@@ -622,16 +631,6 @@ export async function designChanges(hub: Hub, threadId: string, since?: string):
     if (both[0] === null || changes?.length !== 0) sheets.push({ file, changes });
   }
   return { from, board, sheets };
-}
-
-/** Where the newest finished turn left the design, else where the running one began. */
-function lastVersion({ items, turns, runningTurn }: ThreadState): string | null {
-  for (const item of items.toReversed()) {
-    const record = item.kind === "turn-end" ? entryOf(turns, item.turnId) : undefined;
-    const version = record?.steps.at(-1) ?? record?.base;
-    if (version) return version;
-  }
-  return (runningTurn !== null && entryOf(turns, runningTurn)?.base) || null;
 }
 
 /** The version that an agent names, as "v" and its first digits or without the "v". */

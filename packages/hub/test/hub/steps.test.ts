@@ -265,6 +265,42 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
   expect(await told()).toBe(`${start} old.kicad_sch (deleted), amp.kicad_pcb and 2 more.`);
 });
 
+it.each(["direct", "plan"] as const)(
+  "tells an agent what another chat changed during its own turn, and nothing that it did itself (%s)",
+  async (mode) => {
+    const scene = await stage({ watch: false, script: waits });
+    const { hub, root, projectId } = scene;
+    const past = new Date(Date.now() - 60_000);
+    for (const name of ["amp.kicad_pcb", "amp.kicad_sch"]) {
+      writeFileSync(join(root, name), board("R1"));
+      utimesSync(join(root, name), past, past);
+    }
+    // Its program asks before each call, so that nothing needs to be recorded for it.
+    if (mode === "plan") hub.refusing.set("stand-in", true);
+    const threadId = hub.createThread(projectId, { mode });
+    await hub.send(threadId, "Go.");
+    const other = await working(scene);
+    const write = async (by: string, path: string, ...parts: string[]) => {
+      expect(await beforeWrite(hub, by)).toBeNull();
+      await hub.writers.noting(by, root, () => writeFiles(root, [{ path, data: board(...parts) }]));
+      return ownStep(hub, by);
+    };
+    if (mode === "direct") await write(threadId, "amp.kicad_pcb", "R1", "R2");
+    await write(other, "amp.kicad_sch", "R7");
+    hub.interrupt(threadId);
+    await scene.turns(threadId, 1);
+    const told = () => changedOutside(hub, scene.thread(threadId));
+    expect(await told()).toBe("Design changed outside this chat since your last message: amp.kicad_sch.");
+    if (mode === "plan") return;
+
+    expect(await hub.designChanges(threadId)).toMatchObject({ board: [], sheets: [{ file: "amp.kicad_sch" }] });
+    await write(other, "amp.kicad_sch", "R1");
+    expect(await told(), "as it was").toBeNull();
+    rmSync(join(root, "amp.kicad_sch"));
+    expect(await told()).toContain("amp.kicad_sch (deleted).");
+  },
+);
+
 it("compares the design with a version of the chat, item by item", async () => {
   const scene = await stage({ watch: false, script: waits });
   const { hub, root, projectId } = scene;

@@ -80,7 +80,7 @@ export const BOARD_GET = [
   "- routable {net?}: runs Vesk's router over the connections that are open in Vesk's reading, or one net's, writing nothing, on the layers that no plane holds (where that leaves one, on the outer ones, too). It says which connections it can't draw and what is in the way: a measure of how tight the design is.",
   "- fits {ref, side?, near?}: where a part could go, writing nothing: up to 5 clear spots on a side, nearest what it connects to first, or nearest a pin you name.",
   "- picture {ref or at, with r, or box; layers?, fills?}: draws part of the board with its parts' references and a millimeter grid, pours left out unless fills.",
-  "- changes {since?}: what changed since a version of this chat (by default since your last turn ended), a save in KiCad included.",
+  "- changes {since?}: what changed since a version of this chat (by default since your last turn, with what others did during it), a save in KiCad included.",
 ].join("\n");
 
 /** Agents give up on a call after a minute. KiCad's checks go on, and the next call finds them. */

@@ -1,0 +1,48 @@
+// What the agent of a chat knows of the design: the project as it was when it got its last message, what it changed
+// itself since, and nothing that others did meanwhile. It may have read a part before another chat changed it.
+
+import { entryOf, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
+
+export interface Known {
+  /** The end of the chat's last turn. */
+  end: ThreadItemOf<"turn-end">;
+  /** When the agent last knew all of the project: a turn without versions changed nothing, and has missed what others did. */
+  at: number;
+  /** Where the chat's last turn that has a version left the design. */
+  version: string | null;
+  /** The files that others changed during the last turn, each with the version before that; null for none. */
+  meanwhile: ReadonlyMap<string, string | null>;
+}
+
+/** Null before the chat's first turn has ended. */
+export function knownOf(thread: ThreadState): Known | null {
+  const { items, steps, turns } = thread;
+  const place = items.findLastIndex((item) => item.kind === "turn-end");
+  const end = items[place];
+  if (end?.kind !== "turn-end") return null;
+  const isMessage = (item: ThreadState["items"][number]) => item.kind === "message" && item.role === "user";
+  const since = items.slice(0, place).findLast(isMessage)?.at ?? end.at;
+  const until = items.slice(place).find(isMessage)?.at ?? Number.POSITIVE_INFINITY;
+  const meanwhile = new Map<string, string | null>();
+  for (const { at = 0, parent, others = [] } of steps)
+    if (at >= since && at < until)
+      for (const { path, unsure } of others) if (!unsure && !meanwhile.has(path)) meanwhile.set(path, parent);
+  return { end, at: entryOf(turns, end.turnId) ? end.at : since, version: lastVersion(thread), meanwhile };
+}
+
+/** Where the newest finished turn left the design, else where the running one began. */
+export function lastVersion({ items, turns, runningTurn }: ThreadState): string | null {
+  for (const item of items.toReversed()) {
+    const record = item.kind === "turn-end" ? entryOf(turns, item.turnId) : undefined;
+    const version = record?.steps.at(-1) ?? record?.base;
+    if (version) return version;
+  }
+  return (runningTurn !== null && entryOf(turns, runningTurn)?.base) || null;
+}
+
+/** The version from which on the chat may have missed something: its last turn's end, or an earlier one. */
+export function missedSince(thread: ThreadState): string | null {
+  const known = knownOf(thread);
+  const [first] = known?.meanwhile.values() ?? [];
+  return first ?? lastVersion(thread);
+}
