@@ -139,6 +139,28 @@ test("a step's own tracks are drawn again after what they leave no way, as long 
   expect(again).toEqual([[["A"], [one, other]], [["A"], [one]]]); // biome-ignore format: a line for each
 });
 
+test("others make room for what is left beside all that a step has drawn, where all drawn anew left them none", async () => {
+  const settings = drawnAt(0.2);
+  const board = withA(settings);
+  const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu", "B.Cu"], null), emptyLayout(), settings, board);
+  const { spec, rules } = stepOf(["B", "C"]);
+  const other = { ...below, net: "C" };
+  const again: unknown[] = [];
+  const drawn = { routed: [other], rejoined: [], ripped: 0, states: 0, board, drawn: [other] };
+  const tools: RoomTools = {
+    route: async (_, { moved }) => ({ ...drawn, failed: moved ? [{ ...failed[0]!, net: "A" }] : failed }),
+    async redraw(made, nets) {
+      again.push([made.routed, nets]);
+      return nets.length === 0 ? made : { ...drawn, routed: [other, { ...below, net: "B" }, below], failed: [] };
+    },
+    ...{ freed: freedUnder(rules), drops: [], without: async () => pads, specOf: (nets) => stepOf(nets).spec },
+  };
+  const { signal } = new AbortController();
+  const { result, moved, gone } = await routeWithRoom(board, spec, settings, emptyLayout(), tools, signal);
+  expect([result.failed, moved, gone]).toEqual([[], ["A"], copperItems(board)]);
+  expect(again, "others only where it has no way beside them").toEqual([[[other], []], [[other], ["A"]]]); // biome-ignore format: a line for each
+});
+
 test.each<[string, ClassKind | null, string[], number?, boolean?]>([
   ["a signal then gives up all", null, ["A0 C0", "A0 A20 C0 C20"]],
   ["a supply gives up all last", "power", ["A0 C0", "A0 C0 C20", "A0 A20 C0 C20"]],

@@ -7,7 +7,7 @@
 //  2. the tracks that lie in the way, from pad to pad or branch;
 //  3. whole nets: those that alone take the room, then all that may make some, supplies last.
 // Signals also make room for a large current that changes layer by too few vias, as it has no way on one.
-// In the end the step's own tracks that take the room of what it lacks are drawn again after that.
+// In the end the step's own tracks that take the room of what it lacks are drawn again after that, and then others', too.
 // A try holds only if the step lacks less afterwards, and no net that made room lacks more. Vias whose pads found no
 // other way to their planes stay where they are in the next one.
 
@@ -38,6 +38,8 @@ import type { WholeStep } from "./whole.js";
 
 /** After a try that has looked at so many states there is no further one: it would take minutes. */
 const ENOUGH = 20_000_000;
+/** A step that looks at so many states leaves little time for others where all of it is drawn anew. */
+const MUCH = 5_000_000;
 /** The most nets that first give up only what lies in the way. With more, that takes long, and seldom is enough. */
 const MOST_SPARED = 4;
 /** How much of a step's time is left for the advice on what stays closed off, in ms. */
@@ -110,10 +112,14 @@ export async function routeWithRoom(
   const spec = given.until === undefined ? given : { ...given, until: given.until - ADVICE_MS };
   const search = new RoomSearch({ board, spec, settings, layout, tools, signal }, first);
   // To give up as little as possible must not take the time of what would do.
-  await search.run("parts", spec.until === undefined ? {} : { until: (Date.now() + spec.until) / 2 });
+  const half = () => (spec.until === undefined ? {} : { until: (Date.now() + spec.until) / 2 });
+  if (first.result.states > MUCH) await search.drawLeft(half());
+  await search.run("parts", half());
+  await search.drawLeft(half());
   await search.run("whole", spec);
   await search.strengthen();
   await search.redraw();
+  await search.drawLeft(spec);
   return search.outcome();
 }
 
@@ -128,6 +134,8 @@ class RoomSearch {
   readonly #sparing: Try[];
   /** What has made room in a try. */
   readonly #offered: Set<string>;
+  /** What was asked for room for what is left alone, and for which links. */
+  readonly #askedLast = new Set<string>();
   /** What lies in the way of any try, by its uuids. */
   readonly #inWay = new Set<string>();
   readonly #movedInVain = new Set<string>();
@@ -218,6 +226,56 @@ class RoomSearch {
         return;
       }
     }
+  }
+
+  /**
+   * Lets others make room for what is left, beside all that the step has drawn, as a further call for that alone would.
+   * That takes a fraction of the time in which all of a step is drawn anew, where what makes room may find no way back.
+   */
+  async drawLeft(limit: Limit): Promise<void> {
+    const { board, spec, settings, layout, tools, signal } = this.job;
+    while (!isOver(limit)) {
+      const { result, moved, gone } = this.#best;
+      const closed = closedIn(result);
+      // Where nothing is drawn, it is the whole step that is left.
+      if (closed.length === 0 || result.drawn.length === 0) return;
+      const closing = new Set(closed.flatMap(({ closedBy = [] }) => closedBy));
+      const inWay = new Set(closed.flatMap(({ inWay = [] }) => inWay));
+      const all = makingRoom(result.board, closing, settings, inWay);
+      const hard = closed.map(linkName);
+      const keyFor = (nets: readonly string[]) => [...hard, "before", ...nets].join();
+      const isNew = (nets: readonly string[]) => !this.#askedLast.has(keyFor(nets));
+      const nets = isNew([]) ? [] : isNew(all) ? await this.#firstOf(all, isNew, limit) : null;
+      if (!nets || isOver(limit)) return;
+      const between = stretches(board, [...inWay]);
+      const stood = nets.flatMap((net) =>
+        givesParts(net, settings) ? between.filter((item) => item.net === net) : (copperByNet(board).get(net) ?? []),
+      );
+      const others = nets.filter((net) => !spec.nets.includes(net));
+      const again = unique([...gone, ...stood]);
+      const vias = tools.drops.flat().filter((via) => closing.has(via.net!) && !again.includes(via));
+      const offer = { gone: again, yielding: vias.map(({ uuid }) => uuid), hard };
+      try {
+        const start = again.length > 0 ? await tools.without(again) : board;
+        const made = await tools.redraw(result, nets, { ...this.#specWith(offer, others, limit), ...limit }, start);
+        const next = { result: made, moved: unique([...moved, ...stood.map(({ net }) => net!)]), gone: again };
+        const isWhole = lostIn(made, result, offer, tools.drops).length === 0;
+        if (isWhole && isBetter(board, spec, result, next, layout, settings)) this.#best = next;
+      } catch (error) {
+        // What was drawn already stands, whatever ends a further try.
+        if (signal.aborted) throw error;
+        console.error(`Drawing ${nets.join(", ")} after what they leave no way failed:`, error);
+      }
+      // What had too little time for it may do with more.
+      if (!isOver(limit)) this.#askedLast.add(keyFor(nets));
+    }
+  }
+
+  /** Those of some nets that alone take the room of what is left, if they have not been asked for it. */
+  async #firstOf(all: string[], isNew: (nets: readonly string[]) => boolean, limit: Limit): Promise<string[]> {
+    const { settings, tools, signal } = this.job;
+    const takers = (await takingRoom(this.#best.result, all, settings, tools, signal, limit)).map(({ by }) => by);
+    return takers.length > 0 && isNew(takers) ? takers : all;
   }
 
   outcome(): Best {
