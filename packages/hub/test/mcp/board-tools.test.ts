@@ -165,6 +165,11 @@ it("names what is in the router's way most often, each part once for a connectio
     "- A R1.1 → U1.1: no way (near U2 pad 1 (B); U2 pad 2 (C))",
   ]);
   expect(lines.slice(21, 23)).toEqual(["and 1 more", "In the way most often: U2 (20), J1 (2)."]);
+  // A step draws what this leaves, as it may move tracks.
+  const closed = failed.slice(0, 2).map((each, i) => ({ ...each, ...(i === 0 && { closedBy: ["B", "C"] }) }));
+  expect(routableText({ layers: ["F.Cu"], total: 2, drawn: 0, failed: closed }, null)).toContain(
+    "Tried beside all tracks as they run now: those of B, C close off A. route_step also has tracks make room, and may draw this.",
+  );
 });
 
 it("compares KiCad's net classes with the layout's", () => {

@@ -6,7 +6,7 @@ import { partInLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { labelled, messageOf, plural } from "@gavrovesk/protocol/text";
+import { firstFew, labelled, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { CallToolResult } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { layoutRecord, netsForThreads } from "../../hub/services.js";
@@ -283,10 +283,21 @@ export function routableText({ layers, total, drawn, failed }: Routable, net: st
     culprits.length === 0
       ? ""
       : `In the way most often: ${culprits.map(([ref, count]) => `${ref} (${count})`).join(", ")}.`,
+    besideTracks(failed),
     failed.length === 0
       ? ""
       : "This measures Vesk's router, which gives up before a person does: tight, not impossible.",
   ]);
+}
+
+/** Tells what a step may draw all the same: it has others' tracks make room, which takes KiCad and minutes. */
+function besideTracks(failed: Routable["failed"]): string {
+  const closed = failed.filter(({ closedBy = [] }) => closedBy.length > 0);
+  if (closed.length === 0) return "";
+  const [whose, by] = [closed.map(({ net }) => net), closed.flatMap(({ closedBy = [] }) => closedBy)].map((nets) =>
+    firstFew(unique(nets), CULPRITS_SHOWN, ", "),
+  );
+  return `Tried beside all tracks as they run now: those of ${by} close off ${whose}. route_step also has tracks make room, and may draw ${closed.length > 1 ? "these" : "this"}.`;
 }
 
 async function fitsText({ chat, project, input, board, look }: Call): Promise<string> {
