@@ -458,10 +458,12 @@ describe("The class table", () => {
     ]);
   });
 
-  it("is no proof once the Brief has a greater current than a row", () => {
+  it("is no proof once the Brief's power tree has a greater current than a row, whatever its parts could put out", () => {
     const said = (amps: string) => {
       const diagrams = [{ id: "power", mermaid: `flowchart LR\n usb -->|"HV · ${amps}"| load` }];
-      const brief = { diagrams, functions: [] } as unknown as Brief;
+      const needs = [{ param: "Iout", op: ">=", min: 5, unit: "A" }];
+      const brief = { diagrams, functions: [{ id: "switch", refs: ["U1"], needs }] } as unknown as Brief;
+      const netlist = netlistOf({ HV: "U1.2:OUT J1.2" });
       return check("classes", { netlist, brief }, { classes: [{ ...row("hv", "power", ["HV"]), current: 0.5 }] }).said(
         102,
       );

@@ -122,10 +122,13 @@ function overloaded(out: Verdicts, layout: LayoutRecord, holders: Holders, propo
   );
 }
 
-/** The rules on copper go by the rows, whose currents stay as they were when the Brief's change. */
+/**
+ * The rules on copper go by the rows, whose currents stay as they were when those of the Brief's power tree change. What
+ * a function's part has to be able to put out may be more than its nets ever carry.
+ */
 function outgrown(out: Verdicts, { netlist, brief }: LayoutFacts, { classes }: LayoutRecord) {
   if (!netlist || !brief) return;
-  const currents = briefCurrents(brief, netlist);
+  const currents = briefCurrents({ ...brief, functions: [] }, netlist);
   const { kinds } = rule("LW-102").params;
   for (const { id, kind, nets, current } of classes) {
     const most = currentOfNets(nets, currents);
