@@ -47,6 +47,7 @@ import {
   updateProject,
   updateThread,
 } from "./state.js";
+import { plural } from "./text.js";
 
 export { overKicad, restoresInEffect, TOLD_APART } from "./documents/standing.js";
 
@@ -767,6 +768,16 @@ export function stepsOfTurn({ turns, steps }: ThreadState, turnId: string): Step
 
 /** The files that a turn wrote, each once. */
 export const filesOfTurn = (thread: ThreadState, turnId: string): string[] => ownFiles(stepsOfTurn(thread, turnId));
+
+/** The steps of a turn in which its chat wrote something: others are what somebody else saved meanwhile. */
+export const ownSteps = (thread: ThreadState, turnId: string): Step[] =>
+  stepsOfTurn(thread, turnId).filter((step) => ownFiles([step]).length > 0);
+
+/** What an agent is told of a turn that was cut off; null where that did nothing to the design. */
+export function recordedText(steps: number, files: readonly string[]): string | null {
+  const touched = files.length > 0 ? ` (${files.join(", ")})` : "";
+  return steps > 0 ? `Recorded in that turn: ${plural(steps, "design step")}${touched}.` : null;
+}
 
 export interface TurnPlace {
   place: "in-place" | "undone";

@@ -23,11 +23,13 @@ export function knownOf(thread: ThreadState): Known | null {
   const isMessage = (item: ThreadState["items"][number]) => item.kind === "message" && item.role === "user";
   const since = items.slice(0, place).findLast(isMessage)?.at ?? end.at;
   const until = items.slice(place).find(isMessage)?.at ?? Number.POSITIVE_INFINITY;
+  const own = entryOf(turns, end.turnId);
   const meanwhile = new Map<string, string | null>();
-  for (const { at = 0, parent, others = [] } of steps)
-    if (at >= since && at < until)
+  // A change that a kill cut off is told later, as that turn's.
+  for (const { commit, at = 0, parent, others = [] } of steps)
+    if ((at >= since && at < until) || own?.steps.includes(commit))
       for (const { path, unsure } of others) if (!unsure && !meanwhile.has(path)) meanwhile.set(path, parent);
-  return { end, at: entryOf(turns, end.turnId) ? end.at : since, version: lastVersion(thread), meanwhile };
+  return { end, at: own ? end.at : since, version: lastVersion(thread), meanwhile };
 }
 
 /** Where the newest finished turn left the design, else where the running one began. */

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { wasBehindSince } from "@gavrovesk/protocol/clock";
-import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, lackingFiles, ownSteps, recordedText, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import { type Design, fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -357,6 +357,19 @@ function runningRecord(hub: Hub, threadId: string) {
 
 /** The person's message goes on without the checks of a board that takes them longer. */
 const CHECKS_MS = 3000;
+
+/**
+ * The line that tells an agent what its last turn did to the design if that was cut off, or null: it may have heard of
+ * no end of its last call, or of a failure. The message to resume that turn says it already.
+ */
+export function doneWhenCutOff(hub: Hub, thread: ThreadState, message: string): string | null {
+  const project = entryOf(hub.state.projects, thread.projectId);
+  const end = thread.items.findLast((item) => item.kind === "turn-end");
+  if (!project || !end || end.status === "completed") return null;
+  if (turnPlace(project, thread, end.turnId, end.at)?.place === "undone") return null;
+  const done = recordedText(ownSteps(thread, end.turnId).length, filesOfTurn(thread, end.turnId));
+  return done === null || message.includes(done) ? null : `Your last turn was cut off. ${done}`;
+}
 
 /** The lines that tell an agent what became of its staged changes since its last turn: it takes them for done. */
 export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string[] {

@@ -35,7 +35,7 @@ import {
 import { closeEmpty } from "./drafts/interrupted.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
 import { followNames, noteNames } from "./renumbered.js";
-import { changedOutside, countAtEnd, namedAnewSince, snapshot, stagedSince } from "./steps.js";
+import { changedOutside, countAtEnd, doneWhenCutOff, namedAnewSince, snapshot, stagedSince } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
 export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
@@ -294,10 +294,13 @@ export async function start(
     const brief = await hub.brief();
     await brief.probe(projectId);
     const project = entryOf(hub.state.projects, projectId);
+    // What a kill had cut off may have been finished just before this turn, which is none that the agent knows.
+    const known = { ...requireThread(hub, threadId), runningTurn: null };
     const outside = previous
       ? [
-          ...stagedSince(hub, thread),
-          await changedOutside(hub, thread),
+          doneWhenCutOff(hub, known, text),
+          ...stagedSince(hub, known),
+          await changedOutside(hub, known),
           project ? namedAnewSince(project, previous.at) : null,
         ]
       : [];

@@ -6,6 +6,7 @@ import { tellFound } from "@gavrovesk/hub/hub/outside";
 import {
   beforeWrite,
   changedOutside,
+  doneWhenCutOff,
   firstStep,
   keptStep,
   namedAnewSince,
@@ -300,6 +301,27 @@ it.each(["direct", "plan"] as const)(
     expect(await told()).toContain("amp.kicad_sch (deleted).");
   },
 );
+
+it("tells an agent what its turn had done before it was stopped, unless the message says so", async () => {
+  const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }], [{ hang: "polite" }], []] } });
+  const { hub, root } = scene;
+  const threadId = await working(scene);
+  expect(await beforeWrite(hub, threadId)).toBeNull();
+  await hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_pcb", data: board("R1") }]));
+  await ownStep(hub, threadId);
+  const done = "Recorded in that turn: 1 design step (amp.kicad_pcb).";
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+  expect(doneWhenCutOff(hub, scene.thread(threadId), `Resume.\n${done}`)).toBeNull();
+  await hub.send(threadId, "Go on.");
+  await eventually(() => expect(scene.heard()).toHaveLength(2));
+  expect(scene.heard()[1]).toContain(
+    `steps the person can undo.\nYour last turn was cut off. ${done}\n</vesk_context>`,
+  );
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 2);
+  expect(doneWhenCutOff(hub, scene.thread(threadId), "Go on.")).toBeNull();
+});
 
 it("compares the design with a version of the chat, item by item", async () => {
   const scene = await stage({ watch: false, script: waits });

@@ -1,5 +1,6 @@
 // The project's chats, to pick or rename one.
 
+import { ownSteps } from "@gavrovesk/protocol/documents";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -7,7 +8,7 @@ import { type KeyboardEvent, useState } from "react";
 import { classes, IconButton, SearchField, Spinner, useNow } from "../kit.js";
 import { anchorLabel } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
-import { ENDING_TAGS, goesInAlone, MODE_LABELS, openInKicad, ownSteps, turnEnding } from "../lib/turns.js";
+import { ENDING_TAGS, goesInAlone, MODE_LABELS, openInKicad, turnEnding } from "../lib/turns.js";
 
 interface ChatListProps {
   threads: readonly ThreadState[];

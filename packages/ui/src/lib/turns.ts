@@ -1,6 +1,15 @@
 // What only the UI needs to know of a chat's turns: how one ended, how to resume it, and whether it has stalled.
 
-import { filesOfTurn, type Redo, stepsOfTurn, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
+import {
+  filesOfTurn,
+  ownSteps,
+  type Redo,
+  recordedText,
+  stepsOfTurn,
+  turnPlace,
+  type Undone,
+  undoneBy,
+} from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
@@ -8,7 +17,6 @@ import {
   type DesignTurnCounts,
   type DraftState,
   entryOf,
-  ownFiles,
   type ProjectState,
   type SavedInLibrary,
   type Step,
@@ -17,7 +25,7 @@ import {
   type ThreadMode,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { clip, clipLine, oneLine, plural } from "@gavrovesk/protocol/text";
+import { clip, clipLine, oneLine } from "@gavrovesk/protocol/text";
 import { onClock, timeText } from "./time.js";
 import { editedFile } from "./tool-calls.js";
 
@@ -199,10 +207,6 @@ export type TurnEnding =
   | { kind: "completed" | "restart" | "stopped" }
   | { kind: "failed"; error: string };
 
-/** The steps of a turn in which its chat wrote something: others are what somebody else saved meanwhile. */
-export const ownSteps = (thread: ThreadState, turnId: string): Step[] =>
-  stepsOfTurn(thread, turnId).filter((step) => ownFiles([step]).length > 0);
-
 /** How a turn ended, in a word. */
 export const ENDING_TAGS: Record<TurnEnding["kind"], string> = {
   limit: "Usage limit",
@@ -337,14 +341,13 @@ export function resumePrompt({ ending, request, done, open, steps, files, undone
   const list = (head: string, todos: TodoItem[]) =>
     todos.length > 0 && `${head}: ${joinList(todos.map((todo) => todo.text))}.`;
   const having = (status: string) => open.filter((todo) => todo.status === status);
-  const touched = files.length > 0 ? ` (${files.join(", ")})` : "";
   const lines = [
     RESUME_HEAD + whyText(ending),
     request && `Request: ${clip(oneLine(request), 500)}`,
     list(undone ? "Done before the undo" : "Done", done),
     list("In progress", having("in_progress")),
     list("Open", having("pending")),
-    steps > 0 && `Recorded in that turn: ${plural(steps, "design step")}${touched}.`,
+    recordedText(steps, files),
     undone && `That turn’s design changes were ${UNDONE[undone]}.`,
     draft.length > 0 && `Pending changes: ${draft.join(", ")}.`,
     `Check the design as it is now, then continue${open.length > 0 ? " with the open tasks" : ""}.`,

@@ -1,6 +1,14 @@
 // How a turn or a set of staged changes ended, with the way back; and the card that takes stopped work up again.
 
-import { filesOfTurn, lackingFiles, type Redo, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
+import {
+  filesOfTurn,
+  lackingFiles,
+  ownSteps,
+  type Redo,
+  turnPlace,
+  type Undone,
+  undoneBy,
+} from "@gavrovesk/protocol/documents";
 import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import {
   entryOf,
@@ -32,7 +40,6 @@ import {
   ENDING_TAGS,
   limitText,
   MADE_ALREADY,
-  ownSteps,
   type ResumeState,
   redoneWords,
   redoVerb,
