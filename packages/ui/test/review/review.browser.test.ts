@@ -201,7 +201,9 @@ test("a bill of materials is out of date for as long as the schematic is another
   const root = copyOf("ecc83");
   const sheet = join(root, "ecc83-pp.kicad_sch");
   rewrite(sheet, (text) => text.replaceAll('(property "Datasheet"', '(property "MPN" "X1" (at 0 0 0)) $&'));
-  const { page, ask, projectId } = await openWorkbench({ root, stage: "review" });
+  const ops = [{ op: "set_fields", target: "R1", fields: { Value: "4K7" } }];
+  const script = { turns: [[{ tool: "sch_edit", input: { ops } }]] };
+  const { page, ask, projectId } = await openWorkbench({ root, stage: "review", script });
   await tab(page, "Bill of materials").click();
   await button(page, "Generate").last().click();
   await page.getByRole("row", { name: /^1 R3 100K / }).waitFor();
@@ -212,6 +214,20 @@ test("a bill of materials is out of date for as long as the schematic is another
   await changed.waitFor();
   writeFileSync(sheet, before);
   await changed.waitFor({ state: "detached" });
+
+  // A chat that begins with a later value has not changed it back.
+  writeFileSync(sheet, before.replace('"Value" "100K"', '"Value" "47K"'));
+  await changed.waitFor();
+  await tab(page, "Agent").click();
+  await page.getByRole("textbox", { name: "Message" }).fill("Change R1.");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => readFileSync(sheet, "utf8")).toContain('"Value" "4K7"');
+  await page.getByRole("button", { name: "Stop" }).waitFor({ state: "detached" });
+  const compared = page.getByText("Comparing…").or(page.getByRole("heading", { name: "Changes", exact: true }));
+  expect(await compared.count()).toBe(0);
+  await button(page, "Refresh").click();
+  await page.getByText("value 1.5K → 4K7").waitFor();
+  expect(await page.locator(".bom-changes .row").count()).toBe(1);
 
   // Which number a part needs to be bought, the fab says, and it is chosen on another stage.
   const lacking = page.getByText(/^\d+ parts? not sourced$/);

@@ -48,12 +48,17 @@ export function ReviewStage(inputs: ReviewStageProps) {
   );
   const listed = section === "bom" && bom !== null;
   useOnChange(`${listed} ${fab}`, () => listed && fab !== state.bomFab && generateBom());
-  // As the open chat found it, which may be another one than when the list was made.
-  const base = useAsk("review.bom", listed && baseCommit !== null && { projectId: project.id, commit: baseCommit });
   // A change may have been taken back, and a reconnection changes every version.
   const schematic = useAsk("design.schematicSha", listed && { projectId: project.id }, {
     version: designVersion,
   });
+  // An old list may be from before the open chat: what changed between the two would be told backwards.
+  const isCurrent = schematic.answer !== null && schematic.answer === state.bomOf;
+  // As that chat found it.
+  const base = useAsk(
+    "review.bom",
+    listed && isCurrent && baseCommit !== null && { projectId: project.id, commit: baseCommit },
+  );
   const problems = useMemo(() => CHECKS.flatMap((id) => checks[id]?.problems ?? []), [checks]);
   const [historyOpen, setHistoryOpen] = useKept("review history", false);
   const history = historyPanel();
@@ -152,7 +157,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
       {section === "checks" && !asking && (
         <Outdated checks={checks} now={designVersion} analyses={inputs.analyses ?? []} onOpen={onOpen} />
       )}
-      {listed && schematic.answer && !schematic.loading && schematic.answer !== state.bomOf && (
+      {listed && schematic.answer && !schematic.loading && !isCurrent && (
         <Notice tone="warn" text="The schematic has changed since this list was made." />
       )}
       <div className="stage-body wordy">
