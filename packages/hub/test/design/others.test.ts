@@ -545,14 +545,14 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["A"], null, [], true)).toMatch("time was over while others’ places were tried: name fewer nets");
   expect(told(["A"], null, [], true, ["B"])).toMatch("were tried: move C1, or take another pin.");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
-    expect(left).toMatch(/^Other tracks leave B no way: move/);
+    expect(left).toMatch(/^Other tracks leave B no way. Untried, but may help: move/);
   const { file, text } = withA(settings);
   const locked = new BoardFile(file, text.replaceAll("(segment", "(segment (locked yes)"));
-  expect(told([], null, [], false, ["B"], locked)).toMatch(/^Other tracks leave B no way: move/);
+  expect(told([], null, [], false, ["B"], locked)).toMatch(/^Other tracks leave B no way. Untried, but may help: move/);
   const clocked = new BoardFile(file, text.replaceAll('"U2"', '"Y2"'));
   expect(told([], null, [], false, ["B"], clocked), "a crystal's line stays").toMatch(/^Other tracks leave B no way/);
   // Nobody has tried what the step's own tracks would leave room for elsewhere.
-  expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave B no way: move/);
+  expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave B no way. Untried, but may help: move/);
 });
 
 test("of a supply that closes a way in an agent is told to remove no more than lies in it, from pad to pad", () => {
@@ -577,7 +577,7 @@ test("of a supply that closes a way in an agent is told to remove no more than l
   expect(told(["10 0>20 0"], "signal")).toMatch(call(""));
   // No two names tell apart what joins a part's pads of one number.
   for (const left of [told([], "power"), told(["0 0>10 0"], "power", boardOf(twins, track("A", "0 0", "10 0")))])
-    expect(left).toMatch(/^Other tracks leave B no way: move J1\.$/);
+    expect(left).toMatch(/^Other tracks leave B no way. Untried, but may help: move J1\.$/);
 });
 
 test("of a supply that makes room only as a whole, and takes a longer way then, an agent is told to draw all of it anew", async () => {
@@ -640,9 +640,9 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
     'The router has found ways for all of these where they are drawn together, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}.',
   );
   for (const lost of [["A", "C"], ["AGND"]])
-    expect(await told(...lost)).toBe("Other tracks leave GND no way: move C1.");
+    expect(await told(...lost)).toBe("Other tracks leave GND no way. Untried, but may help: move C1.");
   ground.from = "the track at 1.5, 2.5";
-  expect(await told("AGND")).toBe("Other tracks leave GND no way: move what is in their way.");
+  expect(await told("AGND")).toBe("Other tracks leave GND no way. Untried, but may help: move what is in their way.");
 });
 
 test("an agent is told to take another pin only where another would do", () => {
@@ -687,7 +687,10 @@ test("an agent is told to move or change only the end that is shut in, and by wh
     const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
     return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2), room, { pinned });
   };
-  const [no, size] = ["Other tracks leave B no way:", "for a track of 0.2 mm on F.Cu, B.Cu with vias of 0.6 mm"];
+  const [no, size] = [
+    "Other tracks leave B no way. Untried, but may help:",
+    "for a track of 0.2 mm on F.Cu, B.Cu with vias of 0.6 mm",
+  ];
   expect(["U1.1", "U1.2", "R1.1"].map((pin) => told(pin === "U1.2" ? pin : "U1.1", pin))).toEqual([
     `U1.1 is shut in by tracks of A, C ${size}. ${no} take another pin.`,
     `U1.2 is shut in by tracks of A, C ${size}. ${no} move what is in their way.`,
@@ -723,7 +726,7 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
     'route_step {nets: ["B","A","F.Cu GND"], layers: ["F.Cu"]}. Whether the new tracks cut off pads of F.Cu GND that',
   );
   expect([null, [], failed].map((left) => told(left))).toEqual([
-    `A’s tracks take the room of B. Other tracks leave B no way: ${remedies}`,
+    `A’s tracks take the room of B. Other tracks leave B no way. Untried, but may help: ${remedies}`,
     `A’s tracks take the room of B. The router has found ways for all of these where they are drawn together, in one call: ${call} ${byHand}`,
     `A’s tracks take the room of B. The router has found ways for all of these but B J1.1 → J2.1 where they are drawn together, in one call: ${call} ${byHand} If that leaves some, ${remedies}`,
   ]);

@@ -365,7 +365,7 @@ export function closedNote(
       return toldWhy(
         `Other tracks leave ${whose} no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
       );
-    return toldWhy(`Other tracks leave ${whose} no way: ${room}`);
+    return toldWhy(`Other tracks leave ${whose} no way. Untried, but may help: ${room}`);
   }
   const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
   return toldWhy(

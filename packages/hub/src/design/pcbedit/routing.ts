@@ -81,6 +81,7 @@ import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
+import { moreLayersNote, onMoreLayers } from "./morelayers.js";
 import { carryOut, filled, keepsFills, Refusal, readStart, refuse } from "./operations.js";
 import { pinNecks, pinNecksNote } from "./pinnecks.js";
 import { isStarved, relieved, type Starved, starvedPads } from "./relief.js";
@@ -283,24 +284,35 @@ async function draw(
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
   const coarse = coarseNote(result, spec, settings, job, project);
-  const room: Room = coarse
-    ? { freed: [], left: null }
-    : await roomFor(best, settings, tools, tryWithout, signal, spec);
-  const tryOn = async (board: BoardFile, nets: readonly string[], limit: Partial<RouteStepSpec>) => {
-    const start = await fill(board);
-    // What tracks keep from depends on those that are there.
-    const { spec: own } = stepSpec(namedStep(nets, spec.layers, null), layout, settings, start, antennas);
-    return route(start, { ...own, ...limit });
-  };
+  const tryWith =
+    (layers: readonly string[], viaBudget: number | null) =>
+    async (board: BoardFile, nets: readonly string[], limit: Partial<RouteStepSpec>) => {
+      const start = await fill(board);
+      // What tracks keep from depends on those that are there.
+      const { spec: own } = stepSpec(namedStep(nets, layers, viaBudget), layout, settings, start, antennas);
+      return route(start, { ...own, ...limit });
+    };
+  const tryOn = tryWith(spec.layers, null);
+  const { viaBudget } = step;
+  const open = signalLayers(board, layout);
+  const layers = copperLayers(board.layers.copper).filter((layer) => [...spec.layers, ...open].includes(layer));
+  const onMore =
+    coarse || step.kind === "planes"
+      ? undefined
+      : await onMoreLayers(result, spec, layers, settings, tryWith(layers, viaBudget), signal);
+  const wider = onMore && moreLayersNote(onMore, spec, viaBudget);
+  const room: Room =
+    coarse || wider ? { freed: [], left: null } : await roomFor(best, settings, tools, tryWithout, signal, spec);
   const tryAfter = (ops: readonly PcbOp[], ...how: [readonly string[], Partial<RouteStepSpec>]) =>
     tryOn(draws(result.board, ops), ...how);
-  const swap = coarse ? undefined : await swapFor(best, settings, tryAfter, signal, spec);
-  const anew = coarse || room.left || swap ? undefined : await anewFor(board, best, settings, tryAfter, signal, spec);
+  const swap = coarse || wider ? undefined : await swapFor(best, settings, tryAfter, signal, spec);
+  const anew =
+    coarse || wider || room.left || swap ? undefined : await anewFor(board, best, settings, tryAfter, signal, spec);
   const moving = {
     route: tryOn,
     without: (board: BoardFile, copper: readonly CopperItem[]) => draws(board, removing(copper)),
   };
-  const isHelped = coarse || room.left || anew?.left;
+  const isHelped = coarse || wider || room.left || anew?.left;
   const aside = isHelped ? undefined : await givingFor(best, settings, layout, moving, signal, spec);
   // What it was at last may not be the best that it has found.
   tellMade("");
@@ -318,7 +330,8 @@ async function draw(
   const feet = fitting(served(matchVias(result.board, settings, step.nets, step.id)), result.board, draws);
   const isAwaited = ({ offLayers }: { offLayers?: string }) => step.kind !== "planes" || offLayers === undefined;
   const necks = pinNecks(result.board, result.failed, settings, draws);
-  const untried = result.failed.filter(isAwaited).length > necks.length ? untriedNote(step, spec.layers, board) : null;
+  const isUntried = !onMore && result.failed.filter(isAwaited).length > necks.length;
+  const untried = isUntried ? untriedNote(step, spec.layers, board) : null;
   const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
   const bypass = bypassOn(back.board, step, spec, { routed, rejoined }, served, draws);
   const parted = partedGrounds(board, bypass.far, [...routed, ...rejoined]);
@@ -375,6 +388,7 @@ async function draw(
     cutNote(result.board, routed, spec),
     longerNote(before, result.board, moved, rowOf, drawnNets),
     coarse ??
+      wider ??
       (aside?.giving
         ? givingNote(aside.giving, spec)
         : (closedNote(board, spec, best, settings, room, {
