@@ -198,7 +198,7 @@ export function powerFeeds(t: NetTopology, chain = powerChain(t)): [from: string
 }
 
 /** Whether an IC makes a supply, by itself or behind the coil or diode at its switch pin. */
-function isMade(t: NetTopology, net: string): boolean {
+export function isMade(t: NetTopology, net: string): boolean {
   const pins = t.on(net);
   const makers = [
     ...pins.filter((pin) => mayConvert(pin.ref) && pin.node.type === "power_out"),

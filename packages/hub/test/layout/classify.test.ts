@@ -532,6 +532,31 @@ describe("proposed classes", () => {
     expect(powerChain(modelsOf(netlist).t)).toEqual(["J2", "F2", "U1", "U2"]);
   });
 
+  it("are power behind what leads to a plug from a supply that the board makes, and on the way in past a diode", () => {
+    const said = (ref: string, lib: string) => {
+      const netlist = netlistOf(
+        {
+          "/BAT": "J1.1 U1.1:VIN:power_in",
+          "/SW": "U1.2:SW L1.1",
+          "+3V3": `L1.2 ${ref}.1:K L3.1 U2.2:VDD:power_in`,
+          "/SENSOR": `${ref}.2:A J2.1`,
+          "/RF": "L3.2 U2.1:VDDRF:power_in C1.1",
+          "/DATA": "J2.2 U2.4:IO",
+          GND: "J1.2 J2.3 U1.3:GND U2.3:VSS C1.2",
+        },
+        { [ref]: { lib } },
+      );
+      const { classes } = proposeClasses({ netlist });
+      return classes.flatMap(({ kind, evidence }) =>
+        kind === "power" ? evidence.filter((line) => line.startsWith("/SENSOR")) : [],
+      );
+    };
+    expect([said("F2", "Device:Polyfuse"), said("FB2", "Device:FerriteBead"), said("JP2", "Jumper:Jumper_2")]).toEqual(
+      ["F2", "FB2", "JP2"].map((ref) => [`/SENSOR: +3V3 behind ${ref}`]),
+    );
+    expect(said("D2", "Device:D_Schottky")).toEqual([expect.stringMatching("/SENSOR: on the way J2 → D2 → ")]);
+  });
+
   it("are power on the way in of a supply that nothing on the board makes, but not where a signal is clamped to it", () => {
     const netlist = netlistOf(
       {

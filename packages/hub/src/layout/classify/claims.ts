@@ -19,7 +19,7 @@ import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/k
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { CARRYING, TOUCHED_VOLTS } from "../ipc.js";
-import { suppliedOut } from "../powerchain.js";
+import { isMade, suppliedOut } from "../powerchain.js";
 import { balunNets, coupledNets, isRfPort, matchedNets, probePin, switchedNets } from "../roles/match.js";
 import {
   isBattery,
@@ -62,6 +62,7 @@ import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import { isIsolator, liveGrounds, mainsNets, PEAK } from "./mains.js";
 import {
   ANALOG_PIN,
+  CELL,
   DEBUG_CLOCK,
   DIFFERENCE_PIN,
   EARTH,
@@ -194,8 +195,17 @@ export function claimNets(
   }
   // What one net is found to carry, others lead to it: a charger's shunt has its current from a terminal.
   const out = suppliedOut(t);
+  // A charger's cell gives back what it takes.
+  const isCell = (net: string) => t.on(net).some(({ fn }) => CELL.test(fn));
+  const made = new Set(
+    nets.flatMap(({ name }) => (claims.get(name)!.kind === "power" && isMade(t, name) && !isCell(name) ? name : [])),
+  );
   const addFeeds = () => {
-    for (let found = feeds(nets, parts, claims, out); found.size > 0; found = feeds(nets, parts, claims, out))
+    for (
+      let found = feeds(nets, parts, claims, out, made);
+      found.size > 0;
+      found = feeds(nets, parts, claims, out, made)
+    )
       for (const [net, { why, confidence }] of found) claims.set(net, power(net, why, confidence));
   };
   addFeeds();

@@ -38,12 +38,16 @@ const SOURCE = /^(?:[SE]\d*|SOURCE|EMITTER)$/i;
 /** A chip that takes milliamperes may have its supply over so many Ω; a pull-up has more. */
 const MOST_FILTERED = 1000;
 
-/** Of the nets that count as signals so far, those that carry power. `out` are those of `suppliedOut`. */
+/**
+ * Of the nets that count as signals so far, those that carry power. `out` are those of `suppliedOut`, `made` the supplies
+ * that the board makes.
+ */
 export function feeds(
   nets: readonly NetlistNet[],
   parts: ReadonlyMap<string, NetlistPart>,
   claims: ReadonlyMap<string, Claim>,
   out: ReadonlySet<string>,
+  made: ReadonlySet<string>,
 ): Map<string, Feed> {
   const pins = nets.flatMap(({ name: net, nodes }) => nodes.map((node) => ({ ...node, net })));
   const byPart = groupBy(pins, ({ ref }) => ref);
@@ -232,11 +236,18 @@ export function feeds(
       const isSwitched = through.some((ref) => prefixOf(ref) === "Q");
       // An ideal diode's transistor leads out of a supply that has its own terminal.
       const isBrought = terminalOn(start) !== undefined;
+      const stops = [start, ...way.map(({ net }) => net)];
+      // A terminal takes from a supply that the board makes, unless a diode leads in from there.
+      const source = way.findIndex(({ ref }, i) => made.has(stops[i]!) && prefixOf(ref) !== "D");
       const whyAt = (i: number) => {
         if (output) return `${output.ref} switches it to ${terminal}`;
         const joining = through.slice(-1 - i);
         if (isSwitched && isBrought)
           return `${allOf(joining)} ${joining.length > 1 ? "join" : "joins"} it to ${ownName(start)}`;
+        if (source >= 0 && !isSwitched) {
+          const between = way.slice(Math.min(source, i + 1), Math.max(source, i + 1));
+          return `${stops[source]} behind ${allOf(between.map(({ ref }) => ref))}`;
+        }
         return `on the way ${[terminal, ...through, input?.ref ?? ownName(start)].join(" → ")}`;
       };
       for (const [i, { net: along }] of way.entries()) {
