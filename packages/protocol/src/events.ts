@@ -105,6 +105,8 @@ export interface EventFields {
     limit?: UsageLimitHit;
     /** Of a turn that a hub left running: when that last had news of it. The next hub may start much later. */
     heardAt?: number;
+    /** The agent never got the turn's message, nor what was told with it. */
+    unsent?: true;
   };
 
   // What the agent does

@@ -171,10 +171,15 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "TurnEnded":
       // That a hub starts is no activity of the chat.
       return updateThread(state, event.threadId, event.heardAt ?? at, (thread) => {
-        const { turnId, status, error, limit, heardAt } = event;
+        const { turnId, status, error, limit, heardAt, unsent } = event;
         const timeline = copies.timeline(thread.items);
         timeline.stopTools();
-        const more = { ...(error && { error }), ...(limit && { limit }), ...(heardAt !== undefined && { heardAt }) };
+        const more = {
+          ...(error && { error }),
+          ...(limit && { limit }),
+          ...(heardAt !== undefined && { heardAt }),
+          ...(unsent && { unsent }),
+        };
         timeline.add({ kind: "turn-end", turnId, status, ...more, at });
         const idle = thread.runningTurn === turnId && { runningTurn: null, runningSince: null };
         return { ...thread, ...idle, items: timeline.items };

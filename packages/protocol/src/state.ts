@@ -502,6 +502,7 @@ export type ThreadItem =
       limit?: UsageLimitHit;
       /** As in the event. */
       heardAt?: number;
+      unsent?: true;
       at: number;
     }
   | {

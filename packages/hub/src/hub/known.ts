@@ -1,12 +1,12 @@
 // What the agent of a chat knows of the design: the project as it was when it got its last message, what it changed
 // itself since, and nothing that others did meanwhile. It may have read a part before another chat changed it.
 
-import { entryOf, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { entryOf, type ThreadItem, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
 
 export interface Known {
   /** The end of the chat's last turn. */
   end: ThreadItemOf<"turn-end">;
-  /** When the agent last knew all of the project: a turn without versions changed nothing, and has missed what others did. */
+  /** What was saved later is news. A turn without versions changed nothing, and may have missed all since its start. */
   at: number;
   /** Where the chat's last turn that has a version left the design. */
   version: string | null;
@@ -14,13 +14,24 @@ export interface Known {
   meanwhile: ReadonlyMap<string, string | null>;
 }
 
+/** The chat as its agent knows it: without the messages that it never got, as when it could not start. */
+export function asHeard<Chat extends Pick<ThreadState, "items">>(thread: Chat): Chat {
+  const items: ThreadItem[] = [];
+  for (const item of thread.items)
+    if (item.kind === "turn-end" && item.unsent) items.splice(items.findLastIndex(isMessage), 1);
+    else items.push(item);
+  return { ...thread, items };
+}
+
+export const isMessage = (item: ThreadItem): item is ThreadItemOf<"message"> =>
+  item.kind === "message" && item.role === "user";
+
 /** Null before the chat's first turn has ended. */
 export function knownOf(thread: ThreadState): Known | null {
   const { items, steps, turns } = thread;
   const place = items.findLastIndex((item) => item.kind === "turn-end");
   const end = items[place];
   if (end?.kind !== "turn-end") return null;
-  const isMessage = (item: ThreadState["items"][number]) => item.kind === "message" && item.role === "user";
   const since = items.slice(0, place).findLast(isMessage)?.at ?? end.at;
   const until = items.slice(place).find(isMessage)?.at ?? Number.POSITIVE_INFINITY;
   const own = entryOf(turns, end.turnId);

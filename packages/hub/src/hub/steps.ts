@@ -38,7 +38,7 @@ import { knownDrc } from "./edits/follow.js";
 import { noteEdit } from "./edits/noted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
-import { knownOf, missedSince } from "./known.js";
+import { asHeard, knownOf, missedSince } from "./known.js";
 import { recordTold, tellMeanwhile } from "./outside.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, SheetChanges, ThroughKicad } from "./types.js";
@@ -615,7 +615,7 @@ export async function designChanges(hub: Hub, threadId: string, since?: string):
   const versions = Object.values(thread.turns).flatMap(({ base, steps }) => (base ? [base, ...steps] : steps));
   const asked =
     since === undefined
-      ? (missedSince(thread) ?? (await history.head(threadChain(threadId)).catch(() => null)))
+      ? (missedSince(asHeard(thread)) ?? (await history.head(threadChain(threadId)).catch(() => null)))
       : versionIn(versions, since);
   if (!asked)
     return {

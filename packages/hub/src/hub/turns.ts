@@ -34,6 +34,7 @@ import {
 } from "./core.js";
 import { closeEmpty } from "./drafts/interrupted.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
+import { asHeard, isMessage } from "./known.js";
 import { followNames, noteNames } from "./renumbered.js";
 import { changedOutside, countAtEnd, doneWhenCutOff, namedAnewSince, snapshot, stagedSince } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
@@ -267,7 +268,7 @@ export async function start(
   const turnId = shortId();
   if (thread.items.length === 0 && UNTITLED.includes(thread.title))
     renameThread(hub, threadId, (label || text).trim().split(/\r?\n/, 1)[0]!.slice(0, 60).trimEnd());
-  const previous = thread.items.findLast((item) => item.kind === "message" && item.role === "user");
+  const previous = asHeard(thread).items.findLast(isMessage);
   hub.commit({
     type: "MessageAdded",
     threadId,
@@ -295,7 +296,7 @@ export async function start(
     await brief.probe(projectId);
     const project = entryOf(hub.state.projects, projectId);
     // What a kill had cut off may have been finished just before this turn, which is none that the agent knows.
-    const known = { ...requireThread(hub, threadId), runningTurn: null };
+    const known = asHeard({ ...requireThread(hub, threadId), runningTurn: null });
     const outside = previous
       ? [
           doneWhenCutOff(hub, known, text),
@@ -306,7 +307,7 @@ export async function start(
       : [];
     const message = withContext(text, {
       mode,
-      previous: previous?.kind === "message" ? previous.mode : undefined,
+      previous: previous?.mode,
       context,
       news: previous ? brief.news(projectId, threadId, previous.at) : [],
       outside: outside.filter((line) => line !== null),
@@ -321,7 +322,7 @@ export async function start(
     return turnId;
   } catch (error) {
     if (live) void endProgram(hub, threadId, live);
-    commitOrKeep(hub, { type: "TurnEnded", threadId, turnId, status: "failed", error: messageOf(error) });
+    commitOrKeep(hub, { type: "TurnEnded", threadId, turnId, status: "failed", error: messageOf(error), unsent: true });
     afterTurn(hub, threadId, { status: "failed", unstarted: true });
     throw error;
   }
@@ -347,7 +348,7 @@ async function recordBase(hub: Hub, projectId: string, threadId: string, turnId:
 /** Ends a turn that was stopped before the agent had its message. */
 function stopped(hub: Hub, threadId: string, turnId: string): boolean {
   if (!hub.stopping.delete(threadId)) return false;
-  hub.commit({ type: "TurnEnded", threadId, turnId, status: "interrupted" });
+  hub.commit({ type: "TurnEnded", threadId, turnId, status: "interrupted", unsent: true });
   afterTurn(hub, threadId, { status: "interrupted" });
   return true;
 }

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, rmSync } from "node:fs";
+import { cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Hub } from "@gavrovesk/hub/hub";
 import * as steps from "@gavrovesk/hub/hub/steps";
@@ -223,6 +223,24 @@ describe("a Stop before the agent has the message", () => {
     await scene.turns(threadId, 3);
     expect(scene.events("TurnEnded").map(({ status }) => status)).toEqual(["completed", "interrupted", "interrupted"]);
     expect(scene.heard()).toHaveLength(1);
+  });
+
+  it("tells it with the next message what others had changed before that", async () => {
+    const scene = await stage({ watch: false });
+    const { hub, projectId, root } = scene;
+    const threadId = hub.createThread(projectId);
+    await hub.send(threadId, "One.");
+    await scene.turns(threadId, 1);
+    writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch)");
+    const section = barrier();
+    void hub.exclusive(projectId, section.wait, "a test");
+    const two = hub.send(threadId, "Two.");
+    hub.interrupt(threadId);
+    section.open();
+    await two;
+    await hub.send(threadId, "Three.");
+    await scene.turns(threadId, 3);
+    expect(scene.heard()[1]).toContain("outside this chat since your last message: amp.kicad_sch.\n");
   });
 
   it("lets the message go that was chosen in its place", async () => {

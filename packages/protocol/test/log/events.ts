@@ -188,6 +188,8 @@ const LOG = [
   {"type":"TurnEnded","threadId":"t-told","turnId":"u1","status":"interrupted","error":"hub restarted","seq":192,"at":192000},
   {"type":"LayoutChanged","projectId":"p-told","threadId":"t-told","turnId":"u1","by":{"kind":"agent","threadId":"t-told"},"source":"edit","rev":1,"before":null,"after":"4444444444444444444444444444444444444444","changes":[{"kind":"step","id":"RS-2","op":"added","label":"Signals"}],"more":0,"toolId":"call-layout","summary":{"active":null,"steps":{"done":0,"total":1}},"seq":193,"at":193000},
   {"type":"SimChanged","projectId":"p-told","threadId":"t-told","turnId":"u1","by":{"kind":"agent","threadId":"t-told"},"source":"edit","rev":1,"before":null,"after":"4444444444444444444444444444444444444444","changes":[{"kind":"bench","id":"SB-2","op":"added","label":"Noise"}],"more":0,"toolId":"call-sim","seq":194,"at":194000},
+  {"type":"TurnStarted","threadId":"t-told","turnId":"u2","seq":195,"at":195000},
+  {"type":"TurnEnded","threadId":"t-told","turnId":"u2","status":"interrupted","unsent":true,"seq":196,"at":196000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }
