@@ -6,13 +6,12 @@ import {
   type CheckRun,
   type CheckRuns,
   type Design,
-  drawnCopperErrors,
-  edgePadErrors,
   type Finding,
   fullTypes,
   isLive,
   netWithoutPad,
   type PartErrors,
+  partErrors,
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
@@ -59,10 +58,8 @@ export interface DesignFindings {
   questions: readonly Pick<BriefQuestion, "id" | "text">[];
   /** Of the DRC's errors the open connections. */
   open: number;
-  /** Of the DRC's errors those that its board is meant to have. */
-  atEdge: PartErrors | null;
-  /** And those by the copper that footprints draw. */
-  drawn: PartErrors | null;
+  /** Of the DRC's errors those that come with some parts. */
+  ofParts: readonly PartErrors[];
   /** And those by old zone fills: order files are made with new ones. */
   oldFills: number;
   /** There may be more DRC errors than are counted, as KiCad's list of some type was full. */
@@ -115,8 +112,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const refs = sortedNames(unpadded.flatMap(({ items }) => items.flatMap((item) => partIn(item) ?? [])));
   const isOpen = (one: Finding) => one.source === "unconnected" && one.severity === "error" && isLive(one);
   const open = typeof errors.get("DRC") === "number" ? drc.filter(isOpen).length : 0;
-  const atEdge = edgePadErrors(drc);
-  const drawn = drawnCopperErrors(drc);
+  const ofParts = partErrors(drc);
   const mayBeMore = fullTypes(drc.filter(({ severity }) => severity === "error")).length > 0;
   const noPads = { count: unpadded.length, refs };
   const emerge = em.state === "ready";
@@ -130,8 +126,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     choices,
     questions,
     open,
-    atEdge,
-    drawn,
+    ofParts,
     oldFills,
     mayBeMore,
     analyses,

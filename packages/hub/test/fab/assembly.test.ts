@@ -28,12 +28,14 @@ import { type DesignCheck, type ErrorCount, impedanceFaults, overloadedNets } fr
 import { givenClasses } from "@gavrovesk/hub/layout/walk/project";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { partErrors } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { BoardFab, FabFinding, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
+import { finding as kicadFinding } from "../layout/checked.js";
 
 const JLC = fabOf("jlcpcb");
 
@@ -509,8 +511,7 @@ describe("the order notes", () => {
       choices: [],
       questions: [],
       open: 0,
-      atEdge: null,
-      drawn: null,
+      ofParts: [],
       oldFills: 0,
       mayBeMore: false,
       analyses: [],
@@ -600,7 +601,8 @@ Before ordering
       const [name, ...subjects] = names.split(" ");
       return { name: name!, subjects };
     });
-    const atEdge = { count: 1, refs: ["J2"] };
+    const edgePad = kicadFinding("drc", "copper_edge_clearance", ["Pad 2 [GND] of J2 on F.Cu"], { edgePart: "J2" });
+    const ofParts = partErrors([edgePad]);
     const design = {
       errors,
       conflicts: 2,
@@ -613,8 +615,7 @@ Before ordering
       choices: [],
       questions: [],
       open: 0,
-      atEdge,
-      drawn: null,
+      ofParts,
       oldFills: 0,
       mayBeMore: false,
       analyses,
@@ -671,21 +672,24 @@ Before ordering
     ]);
     const onlyOld = { ...design, errors: new Map([["DRC" as const, 3]]), oldFills: 2 };
     expect(orderNotes({ ...told, design: onlyOld }).missing[0]).toEqual({
-      text: "DRC: 3 errors, 1 of them about pads of J2, at the board’s edge by design, 2 of them by old zone fills, which are made anew for the order files (Review).",
+      text: "DRC: 3 errors, 1 of them about pads of J2, at the board’s edge by design; 2 of them by old zone fills, which are made anew for the order files (Review).",
       short: "DRC: 3 errors · 1 for J2’s edge pads · 2 by old zone fills · Review",
     });
-    const printed = { ...design, errors: new Map([["DRC" as const, 39]]), atEdge: null };
-    const drawn = { count: 39, refs: ["AE1"] };
-    expect(orderNotes({ ...told, design: { ...printed, drawn } }).missing[0]).toEqual({
-      text: "DRC: 39 errors, 39 of them between AE1’s own copper and its pad, as the footprint draws it: they can be excluded in KiCad (Review).",
-      short: "DRC: 39 errors · 39 for AE1’s own copper · Review",
+    const hole = kicadFinding("drc", "hole_clearance", ["Pad A1 [GND] of J3 on F.Cu", "NPTH pad of J3"]);
+    const copper = ["Pad 1 [/ANT] of AE1 on F.Cu", "Segment [<no net>] of AE1 on F.Cu"];
+    const ofAll = partErrors([edgePad, hole, hole, kicadFinding("drc", "clearance", copper)]);
+    const explained = { ...design, errors: new Map([["DRC" as const, 4]]), ofParts: ofAll };
+    expect(orderNotes({ ...told, design: explained }).missing[0]).toEqual({
+      text: "DRC: 4 errors, 1 of them about pads of J2, at the board’s edge by design; 2 of them within J3, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints); 1 of them between AE1’s own copper and its pad, as the footprint draws it: they can be excluded in KiCad (Review).",
+      short: "DRC: 4 errors · 1 for J2’s edge pads · 2 for J3’s own holes · 1 for AE1’s own copper · Review",
+      severity: "error",
     });
     const loose = [5, 2].map((open) => ({ ...design, errors: new Map([["DRC" as const, 5]]), open }));
-    expect(loose.map((each) => orderNotes({ ...told, design: { ...each, atEdge: null } }).missing[0]!.text)).toEqual([
+    expect(loose.map((each) => orderNotes({ ...told, design: { ...each, ofParts: [] } }).missing[0]!.text)).toEqual([
       "DRC: 5 unconnected items (Review).",
       "DRC: 3 errors, 2 unconnected items (Review).",
     ]);
-    const cut = { ...design, errors: new Map([["DRC" as const, 199]]), atEdge: null, mayBeMore: true };
+    const cut = { ...design, errors: new Map([["DRC" as const, 199]]), ofParts: [], mayBeMore: true };
     expect(orderNotes({ ...told, design: cut }).missing[0]!.short).toBe("DRC: at least 199 errors · Review");
     const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not judged"), unjudged: true };
     expect(orderNotes({ ...told, design: { ...design, analyses: [blind] } }).missing).toContainEqual({

@@ -4,7 +4,7 @@
 import type { Box } from "../box.js";
 import { groupBy, sortedNames, unique } from "../lists.js";
 import type { SymbolPart, Unfitted } from "../partvalue.js";
-import { firstFew, joined, plural } from "../text.js";
+import { firstFew, plural } from "../text.js";
 
 /** A KiCad design: three files with one stem. */
 export interface Design {
@@ -53,23 +53,16 @@ export function countFaults(findings: readonly Finding[]): { drc: number; open: 
   };
 }
 
-/** DRC errors that come with some parts. */
+/** DRC errors that some parts bring with them, wherever they stand. */
 export interface PartErrors {
   count: number;
-  refs: string[];
+  /** Follows "9 errors, 4 of them ". */
+  text: string;
+  /** Follows "4 for ". */
+  short: string;
+  /** The design is as it should be. */
+  isMeant: boolean;
 }
-
-/** Null where there are none; `parts` has that of each error. */
-const partErrors = (parts: readonly string[]): PartErrors | null =>
-  parts.length > 0 ? { count: parts.length, refs: sortedNames(parts) } : null;
-
-/** Those about pads that belong at the board's edge. */
-export const edgePadErrors = (findings: readonly Finding[]): PartErrors | null =>
-  partErrors(findings.flatMap((finding) => (isDrcError(finding) ? (finding.edgePart ?? []) : [])));
-
-/** Follows "5 errors, ". */
-export const edgePadsText = ({ count, refs }: PartErrors): string =>
-  `${count} of them about pads of ${firstFew(refs, 4, ", ")}, at the board’s edge by design`;
 
 /** Whether an item of a part is neither the whole of it nor a pad. */
 export const isDrawn = ({ description }: FindingItem): boolean => !/^Footprint|\bpad\b/i.test(description);
@@ -80,7 +73,7 @@ const COPPER_RULES: ReadonlySet<string> = new Set(["clearance", "shorting_items"
  * Those between the copper that a footprint draws, as a printed antenna's, and its own pad: KiCad takes it for a piece
  * of no net. Where it touches pads of two nets, it may well be a short. A track that runs into it can end earlier.
  */
-export function drawnCopperErrors(findings: readonly Finding[]): PartErrors | null {
+function drawnCopperRefs(findings: readonly Finding[]): string[] {
   const drawnOf = ({ items }: Finding) => items.filter(isDrawn).flatMap((item) => partIn(item) ?? [])[0];
   const own = groupBy(
     findings.filter(
@@ -91,15 +84,10 @@ export function drawnCopperErrors(findings: readonly Finding[]): PartErrors | nu
   );
   const netsOf = ({ items }: Finding) =>
     items.flatMap((item) => netIn(item) ?? []).filter((net) => !/^$|^<.*>$/.test(net));
-  const parts = [...own].flatMap(([ref, errors]) =>
+  return [...own].flatMap(([ref, errors]) =>
     ref !== undefined && unique(errors.flatMap(netsOf)).length === 1 ? errors.map(() => ref) : [],
   );
-  return partErrors(parts);
 }
-
-/** Follows "39 errors, ". */
-export const drawnCopperText = ({ count, refs }: PartErrors): string =>
-  `${count} of them between ${firstFew(refs, 4, ", ")}’s own copper and its pad, as the footprint draws it: they can be excluded in KiCad`;
 
 const HOLE_RULES: ReadonlySet<string> = new Set([
   "hole_clearance",
@@ -131,8 +119,8 @@ function netlessPadErrors(findings: readonly Finding[]): { errors: Set<Finding>;
   return { errors: new Set(errors), pads: sortedNames(errors.flatMap((error) => padOf(error) ?? [])) };
 }
 
-/** Tells of DRC errors that a part has wherever it stands, as its footprint’s own holes or pads break the rules. */
-export function ownErrorsText(findings: readonly Finding[]): string {
+/** Each kind of them, all told apart: pads that belong at the edge, and what footprints’ own holes, pads or copper break. */
+export function partErrors(findings: readonly Finding[]): PartErrors[] {
   const netless = netlessPadErrors(findings);
   const within = (isOf: (type: string, items: readonly FindingItem[]) => boolean) =>
     findings.flatMap((finding) => {
@@ -140,23 +128,49 @@ export function ownErrorsText(findings: readonly Finding[]): string {
       const [ref, ...others] = unique(finding.items.map(partIn));
       return ref && others.length === 0 && isDrcError(finding) && isOf(finding.type, finding.items) ? ref : [];
     });
+  const atEdge = findings.flatMap((finding) => (isDrcError(finding) ? (finding.edgePart ?? []) : []));
   const holes = within((type) => HOLE_RULES.has(type));
   const pads = within((type, items) => type === "clearance" && !items.some(isDrawn));
-  const drawn = drawnCopperErrors(findings);
-  const named = (refs: string[]) => firstFew(sortedNames(refs), 4, ", ");
-  return joined(
-    [
-      holes.length > 0 &&
-        `${holes.length} of them within ${named(holes)}, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints)`,
-      netless.errors.size > 0 &&
-        `${netless.errors.size} of them where a pad without a net lies on others of its part (${firstFew(netless.pads, 4, ", ")}), one piece of metal with them: take a symbol that has this pin and connect it like theirs, or a footprint that numbers the pad like theirs`,
-      pads.length > 0 &&
-        `${pads.length} of them between two pads of the same part (${named(pads)}), wherever it stands: take a footprint with its pads farther apart, or record less clearance for their nets where that is enough`,
-      drawn && drawnCopperText(drawn),
-    ],
-    "; ",
-  );
+  const drawn = drawnCopperRefs(findings);
+  const named = (refs: readonly string[]) => firstFew(sortedNames(refs), 4, ", ");
+  const all: PartErrors[] = [
+    {
+      count: atEdge.length,
+      text: `about pads of ${named(atEdge)}, at the board’s edge by design`,
+      short: `${named(atEdge)}’s edge pads`,
+      isMeant: true,
+    },
+    {
+      count: holes.length,
+      text: `within ${named(holes)}, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints)`,
+      short: `${named(holes)}’s own holes`,
+      isMeant: false,
+    },
+    {
+      count: netless.errors.size,
+      text: `where a pad without a net lies on others of its part (${named(netless.pads)}), one piece of metal with them: take a symbol that has this pin and connect it like theirs, or a footprint that numbers the pad like theirs`,
+      short: `${named(netless.pads)} without a net`,
+      isMeant: false,
+    },
+    {
+      count: pads.length,
+      text: `between two pads of the same part (${named(pads)}), wherever it stands: take a footprint with its pads farther apart, or record less clearance for their nets where that is enough`,
+      short: `${named(pads)}’s close pads`,
+      isMeant: false,
+    },
+    {
+      count: drawn.length,
+      text: `between ${named(drawn)}’s own copper and its pad, as the footprint draws it: they can be excluded in KiCad`,
+      short: `${named(drawn)}’s own copper`,
+      isMeant: true,
+    },
+  ];
+  return all.filter(({ count }) => count > 0);
 }
+
+/** Follows "9 errors, "; empty where there are none. */
+export const partErrorsText = (errors: readonly PartErrors[]): string =>
+  errors.map(({ count, text }) => `${count} of them ${text}`).join("; ");
 
 /** How many of a type the DRC of KiCad 9 and 10 lists at most. */
 const mostListed = (type: string): number => (type === "clearance" || type === "unconnected_items" ? 499 : 199);

@@ -3,8 +3,8 @@
 
 import { plannedPinTitle } from "@gavrovesk/protocol/kicad/plannedpin";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { drawnCopperText, edgePadsText } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
+import { partErrorsText } from "@gavrovesk/protocol/kicad/reports";
+import { sum, unique } from "@gavrovesk/protocol/lists";
 import { allOf, clipLine, firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
 import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
@@ -59,8 +59,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     noPads,
     choices,
     open,
-    atEdge,
-    drawn,
+    ofParts,
     oldFills,
     mayBeMore,
     analyses,
@@ -81,23 +80,20 @@ export function designFaults(form: Form, input: NotesInput): void {
     const seen: Seen = CHECKS[check];
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
     else if (count > 0) {
-      const [meant, own, old, loose] = check === "DRC" ? [atEdge, drawn, oldFills, open] : [null, null, 0, 0];
+      const [own, old, loose] = check === "DRC" ? [ofParts, oldFills, open] : [[], 0, 0];
       const least = check === "DRC" && mayBeMore ? "at least " : "";
       // KiCad and Review count them apart.
       const opens = loose > 0 && plural(loose, "unconnected item");
       const found = `${check}: ${least}${count > loose || !opens ? plural(count - loose, "error") : opens}`;
       const besides = count > loose && opens;
       const byFills = old > 0 && `${old} of them by old zone fills, which are made anew for the order files`;
-      const why = [
-        meant && `${meant.count} for ${fewOf(meant.refs)}’s edge pads`,
-        own && `${own.count} for ${fewOf(own.refs)}’s own copper`,
-        old > 0 && `${old} by old zone fills`,
-      ];
+      const why = [...own.map((each) => `${each.count} for ${each.short}`), old > 0 && `${old} by old zone fills`];
+      const meant = sum(own.map((each) => (each.isMeant ? each.count : 0)));
       todo(
         form,
-        `${joined([found, meant && edgePadsText(meant), own && drawnCopperText(own), byFills, besides], ", ")} (${place(input, ...seen)}).`,
+        `${joined([found, joined([partErrorsText(own), byFills, besides], "; ")], ", ")} (${place(input, ...seen)}).`,
         joined([found, ...why, besides, seen[0]], " · "),
-        count > (meant?.count ?? 0) + (own?.count ?? 0) + old,
+        count > meant + old,
       );
     }
   }

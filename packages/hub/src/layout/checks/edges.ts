@@ -5,7 +5,7 @@ import { boxOf, polygonArea } from "@gavrovesk/kicad/geometry";
 import { segmentSegment } from "@gavrovesk/kicad/route";
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
-import { edgePadErrors, edgePadsText } from "@gavrovesk/protocol/kicad/reports";
+import { partErrors, partErrorsText } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -328,9 +328,8 @@ function copperToEdge(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   const { copperEdge } = facts;
   if (copperEdge === null) return out.skip("LW-303", "The project file sets no copper-to-edge rule.");
   const found = drcOfType(facts, "copper_edge_clearance");
-  const atEdge = edgePadErrors(found);
   const drc =
-    found.length > 0 && `DRC: ${joined([plural(found.length, "finding"), atEdge && edgePadsText(atEdge)], ", ")}`;
+    found.length > 0 && `DRC: ${joined([plural(found.length, "finding"), partErrorsText(partErrors(found))], ", ")}`;
   out.fact("Copper to edge", joined([`rule ${mm(copperEdge)}`, drc], "; "));
   const fab = fabOfFacts(facts);
   const { routed, vcut } = fab.capabilities.edge;

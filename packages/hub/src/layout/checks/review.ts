@@ -5,13 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { holes } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { isConnectorRef } from "@gavrovesk/protocol/kicad/refs";
-import {
-  beyondListText,
-  edgePadErrors,
-  edgePadsText,
-  type Finding,
-  ownErrorsText,
-} from "@gavrovesk/protocol/kicad/reports";
+import { beyondListText, type Finding, partErrors, partErrorsText } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
@@ -104,9 +98,8 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   if (typeof drc === "string") return out.skip(ruleIds(701, 703), drc);
   const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error");
   if (errors.length > 0) {
-    const atEdge = edgePadErrors(errors);
-    const expected = joined([atEdge && edgePadsText(atEdge), ownErrorsText(errors)], "; ");
-    const counted = `DRC: ${joined([`${plural(errors.length, "error")} (${byType(errors)})`, expected], ", ")}.`;
+    const found = `${plural(errors.length, "error")} (${byType(errors)})`;
+    const counted = `DRC: ${joined([found, partErrorsText(partErrors(errors))], ", ")}.`;
     out.hit("LW-701", "board", joined([counted, beyondListText(errors)], " "), {
       names: unique(errors.map(findingName)),
       repeats: errors,

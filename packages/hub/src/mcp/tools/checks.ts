@@ -4,11 +4,10 @@ import {
   beyondListText,
   type CheckReport,
   type Design,
-  edgePadErrors,
-  edgePadsText,
   type Finding,
   findingKinds,
-  ownErrorsText,
+  partErrors,
+  partErrorsText,
 } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
@@ -86,12 +85,10 @@ export function checksAnswer(
       ? `${check} did not run.`
       : `${check}: ${counted(of)}.`;
   };
-  const atEdge = edgePadErrors(live);
-  const ownErrors = ownErrorsText(live);
+  const ofParts = partErrorsText(partErrors(live));
   return lines([
     `${outcome("ERC", sch, "schematic", isErc)} ${outcome("DRC", pcb, "board", (finding) => !isErc(finding))} Excluded in the project: ${findings.length - live.length}.`,
-    atEdge ? `DRC errors: ${edgePadsText(atEdge)}.` : "",
-    ownErrors && `DRC errors: ${ownErrors}.`,
+    ofParts && `DRC errors: ${ofParts}.`,
     oldFills,
     problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
