@@ -11,8 +11,9 @@ import { offThread } from "../threads.js";
 import { INDEX_FILE, keep, type RunIndex, type Wanted } from "./cache/keep.js";
 import { drawRun, type KeptRun, MANY_VALUES, measureRun, type RunSamples, samplesOf } from "./cache/read.js";
 import { Slots } from "./cache/slots.js";
-import type { SimJob } from "./engine/job.js";
-import { CANCELLED, type EngineOptions, type EngineReply, runEngine } from "./engine/run.js";
+import { GAVE_UP, type SimJob } from "./engine/job.js";
+import { CANCELLED, type EngineOptions, type EngineReply } from "./engine/run.js";
+import { runFromPoint } from "./engine/start.js";
 
 const SLOTS = 2;
 const MAX_RUNS = 120;
@@ -24,8 +25,11 @@ const READER = new URL("./cache/read.js", import.meta.url).href;
  * The time limit is no part of it. The probes are, since they are what is kept: V(a,b) needs the same deck as V(a) and
  * V(b) together.
  */
-export function runId({ lib, codemodels, behavior, deck, vectors, all, noise }: SimJob, wanted: Wanted): string {
-  const job = { lib, codemodels: codemodels.length, behavior, deck, vectors, all, noise };
+export function runId(
+  { lib, codemodels, behavior, deck, vectors, all, noise, settle }: SimJob,
+  wanted: Wanted,
+): string {
+  const job = { lib, codemodels: codemodels.length, behavior, deck, vectors, all, noise, settle };
   const { probes, names, input, supplies, undriven } = wanted;
   return shortHash(JSON.stringify({ job, probes, names: [...names], input, supplies, undriven }));
 }
@@ -51,7 +55,7 @@ export class RunCache {
 
   /** In its turn, and not kept. */
   runUncached(job: SimJob, options: EngineOptions): Promise<EngineReply> {
-    return this.#slots.run(() => runEngine(job, options), options.signal);
+    return this.#slots.run(() => runFromPoint(job, options), options.signal);
   }
 
   /** A run that fails in ngspice is an index that is not ok. */
@@ -113,18 +117,22 @@ export class RunCache {
   async #obtain(id: string, job: SimJob, wanted: Wanted, options: EngineOptions): Promise<RunIndex> {
     const folder = join(this.#dir, id);
     const kept = await indexIn(folder);
-    if (kept) {
+    if (kept && !isUnsearched(kept)) {
       await utimes(folder, new Date(), new Date()).catch(() => {});
       return { ...kept, cached: true };
     }
     const index = await this.#slots.run(
-      async () => keep(folder, await runEngine(job, options), wanted),
+      async () => keep(folder, await runFromPoint(job, options), wanted),
       options.signal,
     );
     if (index.ok) void this.prune();
     return index;
   }
 }
+
+/** Kept before it was told whether ngspice had found an operating point. */
+const isUnsearched = ({ unfound, output }: RunIndex): boolean =>
+  unfound === undefined && output.some((line) => GAVE_UP.test(line));
 
 /** Null when the run was stopped by another. Fails when this caller's own signal fires. */
 function waitFor({ index, listeners }: UnderWay, options: EngineOptions): Promise<RunIndex | null> {

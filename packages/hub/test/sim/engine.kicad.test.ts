@@ -8,7 +8,8 @@ import { join } from "node:path";
 import { prepare, type Rig } from "@gavrovesk/hub/sim/bench/rig";
 import { RunCache } from "@gavrovesk/hub/sim/cache";
 import { findNgspice } from "@gavrovesk/hub/sim/engine/find";
-import { runEngine } from "@gavrovesk/hub/sim/engine/run";
+import { runEngine, vectorFinder } from "@gavrovesk/hub/sim/engine/run";
+import { runFromPoint } from "@gavrovesk/hub/sim/engine/start";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
 import { readCircuit } from "@gavrovesk/hub/sim/spice/circuit";
 import { fatalText, inlineIncludes } from "@gavrovesk/hub/sim/spice/includes";
@@ -55,6 +56,36 @@ it.each([
     missing: ["v(a)"],
   });
 });
+
+/** A buck converter for 3.328 V. ngspice gives up on its operating point, and after 10 µs V(out) is at 15 V. */
+const BUCK = `BEN eni 0 V=0.5+0.5*tanh((V(en)-1.2)*200)
+BEA 0 c I=V(eni)*max(-30u,min(30u,350u*(0.8-V(fb))))
+RCO c 0 10Meg
+BCL c 0 I=10m*max(0,V(c)-0.9)+10m*min(0,V(c)+0.05)
+BSW 0 sw I=V(eni)*max(0,min(4.7,12*V(c)))
+L1 sw out 15u
+C1 out 0 47u
+R1 out fb 31.6k
+R2 fb 0 10k
+R3 vin en 301k
+R4 en 0 16.2k
+RL out 0 66
+V1 vin 0 dc 24 ac 1
+.options rshunt=1e12`;
+
+it.each([".op", ".dc V1 24 26 1", ".tran 10u 1m"])(
+  "starts from the operating point that ngspice alone does not find: %s",
+  async (analysis) => {
+    const reply = await runFromPoint({ ...jobOf(`${BUCK}\n${analysis}`), all: true }, PATIENT);
+    expect(reply).toMatchObject({ ok: true, error: null });
+    expect(reply.unfound).toBeFalsy();
+    const find = vectorFinder(reply);
+    const volts = 0.8 * (1 + 31.6 / 10);
+    expect(find("out")!.re[0]).toBeCloseTo(volts, 3);
+    expect(find("sw")!.re[0]).toBeCloseTo(volts, 3);
+    expect(find("l1#branch")!.re[0]).toBeCloseTo(volts / 66 + volts / 41.6e3, 4);
+  },
+);
 
 it.runIf(process.getuid?.() === 0)("runs for a user whom the system doesn't list, as in a container", () => {
   const script = `import { runEngine } from ${JSON.stringify(new URL("../../dist/sim/engine/run.js", import.meta.url))};

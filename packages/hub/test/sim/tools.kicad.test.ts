@@ -449,6 +449,38 @@ it("a bench that nothing drives isn't to be run before ordering", async () => {
   expect((await sim.unrun(projectId)).map(({ setupId }) => setupId)).toEqual([driven]);
 });
 
+it("judges a circuit that never stands still only by what doesn't depend on its start", async () => {
+  const design = scratch("design");
+  cpSync(join(SIMULATION, "subsheets"), design, { recursive: true });
+  // Regulates to 1 V by switching 5 V on and off, a little late.
+  const model = ".subckt BANG P N\nB1 S N V=V(D,N)<1 ? 5 : 0\nRS S P 1k\nRD P D 10k\nCD D N 1n\n.ends\n";
+  writeFileSync(join(design, "bang.lib"), model);
+  const field = (name: string, text: string) => `(property "${name}" "${text}" (at 0 0 0))`;
+  const fields = [field("Sim.Library", "bang.lib"), field("Sim.Name", "BANG"), field("Sim.Pins", "1=P 2=N")].join("");
+  const sheet = join(design, "mainsheet.kicad_sch");
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace(/(?=\(property "Reference" "R2")/, fields));
+  const { run } = await benches("plan", design);
+  const bench = {
+    scope: ONE_K,
+    elements: [source("C90", "/out2", "10n"), source("R90", "/out2", "1k")],
+    measures: [{ id: "end", of: "V(/out2)", fn: "final" as const }],
+    checks: [{ id: "low", measure: "end", max: "5" }],
+  };
+  const still = await run({ ...bench, analysis: { kind: "op" } });
+  expect(still.said).toMatch(/did not run.*\nError: ngspice found no operating point, .* uic .*stepping failed/s);
+  const moving = await run({
+    ...bench,
+    analysis: { kind: "tran", step: "1u", stop: "2m" },
+    measures: [
+      { id: "first", of: "V(/out2)", fn: "cross", level: "1" },
+      { id: "mean", of: "V(/out2)", fn: "avg", from: "1m" },
+    ],
+    checks: ["first", "mean"].map((measure) => ({ id: measure, measure, max: "1.2" })),
+  });
+  expect(moving.said).toMatch(/\| first \| — \| .*not judged: it depends on how the run starts/);
+  expect(moving.said).toMatch(/\| mean \| pass · 2 doubts \|.*Warning: ngspice found no operating point/s);
+});
+
 it("adds a model in a Staged chat: it runs in the draft and after the approval, beside the project's own models", async () => {
   const design = scratch("design");
   mkdirSync(join(design, "models"));

@@ -7,6 +7,7 @@ import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { benchPowerNote, deliveringPower, unsteady, unswept } from "@gavrovesk/protocol/thermal";
 import { giveWay } from "../../giveway.js";
 import { vectorFinder } from "../engine/run.js";
+import { NO_START } from "../engine/start.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { integral } from "../traces.js";
 import { type BenchCircuit, type DeckElement, exclusions, LEFT_OUT, OUT_OF_SCOPE, resolve } from "./resolve.js";
@@ -68,7 +69,11 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   const heating = powers.filter(({ watts }) => watts >= MIN_POWER);
   const sources = powers.filter(({ watts }) => watts <= -MIN_POWER);
   const supplies = suppliesOf(prepared.circuit);
-  const doubts = [...prepared.doubts, ...unpowered(supplies, await supplyVolts(supplies, series))];
+  const doubts = [
+    ...(reply.unfound ? [NO_START] : []),
+    ...prepared.doubts,
+    ...unpowered(supplies, await supplyVolts(supplies, series)),
+  ];
   const left = [
     benchPowerNote(id, transient),
     ...(bench.sweep && !bench.sweep.trial ? [unswept(id, bench.sweep.target)] : []),

@@ -7,7 +7,9 @@ import type { Judged, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { sha256 } from "../../files.js";
 import type { RunIndex, Wanted } from "../cache/keep.js";
 import { runId, shortHash } from "../cache.js";
-import type { EngineOptions } from "../engine/run.js";
+import { GAVE_UP } from "../engine/job.js";
+import { CANCELLED, type EngineOptions } from "../engine/run.js";
+import { NO_START } from "../engine/start.js";
 import type { RunHandle } from "../runs.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
@@ -153,11 +155,12 @@ export const capped = (run: SimRunSummary): SimRunSummary => ({
 
 export function engineWarnings(output: readonly string[]): string[] {
   const warnings: string[] = [];
+  // It has other ways to the operating point.
+  const isFound = !output.some((line) => GAVE_UP.test(line));
   for (const line of output) {
     const text = /^stderr\s+(.+)/.exec(line)?.[1] ?? "";
     if (/can't find the initialization file spinit/i.test(text)) continue;
-    // It has other ways to the operating point, and says so where none led there.
-    if (/(?:gmin|source) stepping failed/i.test(text)) continue;
+    if (isFound && /(?:gmin|source) stepping failed/i.test(text)) continue;
     if (/warning/i.test(text)) warnings.push(text.replace(/^warning: */i, ""));
     // "Model issue on line 56 :", and what it is on the lines after
     else if (text && warnings.at(-1)?.startsWith("Model issue")) warnings.push(`${warnings.pop()} ${text}`);
@@ -183,7 +186,42 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const { measures, checks } = await rig.cache.measures(run, index, withProbes(bench));
   const judged = proven(solved.circuit, rig.netlist, genericParts(rig.circuit), { measures, checks });
   const off = await withoutPower(rig, bench, value, options, solved);
-  return { ...solved, measures, checks: judged.checks, doubts: [...doubts, ...judged.doubts, ...off] };
+  const done = { ...solved, measures, checks: judged.checks, doubts: [...doubts, ...judged.doubts, ...off] };
+  return index.unfound ? withoutStart(rig, bench, value, options, done) : done;
+}
+
+/** By how much of itself a figure may differ from another start's, and by how many volts or amperes. */
+const SAME = { share: 0.01, least: 1e-6 };
+
+/**
+ * Of a transient that had no operating point to start from. What it measures is true where its start no longer matters:
+ * where a run gives the same that starts once the circuit has been left alone for as long as the bench lasts.
+ */
+async function withoutStart(
+  rig: Rig,
+  bench: Bench,
+  value: string | null,
+  options: RunOptions,
+  done: Outcome,
+): Promise<Outcome> {
+  const doubts = [NO_START, ...done.doubts];
+  if (bench.analysis.kind !== "tran" || done.checks.length === 0) return { ...done, doubts };
+  const [step, stop] = [bench.analysis.step, bench.analysis.stop].map(parseSpiceNumber);
+  const { run, index } = await solve(rig, bench, value, options, `${step} ${stop}`);
+  if (index?.error === CANCELLED) return { ...done, ok: false, error: CANCELLED };
+  const others = index?.ok ? (await rig.cache.measures(run, index, bench)).measures : [];
+  const settled = done.measures.flatMap(({ id, value: one, unit }) => {
+    const other = others.find((measure) => measure.id === id)?.value ?? null;
+    if (one === null || other === null) return [];
+    const least = unit === "V" || unit === "A" ? SAME.least : 0;
+    return Math.abs(one - other) <= least + SAME.share * Math.abs(one) ? id : [];
+  });
+  const checks = done.checks.map((check) =>
+    check.pass === null || settled.includes(check.measure)
+      ? check
+      : { ...check, pass: null, text: `${check.text}, not judged: it depends on how the run starts` },
+  );
+  return { ...done, checks, doubts };
 }
 
 /** A swept operating point has neither a plot nor one list of values: its probes are told as its measures are. */
@@ -195,12 +233,19 @@ function withProbes(bench: Bench): Bench {
   return { ...bench, measures: [...measures, ...told] };
 }
 
-async function solve(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {
+async function solve(
+  rig: Rig,
+  bench: Bench,
+  value: string | null,
+  options: RunOptions,
+  settle?: string,
+): Promise<Outcome> {
   const vary = bench.sweep && value !== null ? { target: bench.sweep.target, value } : null;
   const { circuit, doubts, notes, ...prepared } = await prepare(rig, bench, { vary });
   const unmeasured = { circuit, doubts, notes, ok: false, measures: [], checks: [] };
   if (!prepared.job) return { ...unmeasured, run: "", index: null, models: prepared.models, error: prepared.error };
-  const { job, models } = prepared;
+  const { models } = prepared;
+  const job = { ...prepared.job, ...(settle && { settle }) };
   const wanted = wantedOf(rig, circuit);
   const run = runId(job, wanted);
   const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });

@@ -22,6 +22,8 @@ export interface RunIndex {
   error: string | null;
   /** What ngspice could not read in the circuit. */
   unread?: string | undefined;
+  /** A transient had no operating point to start from. */
+  unfound?: boolean | undefined;
   ms: number;
   /** Vectors that ngspice did not have, and the probes that needed them. */
   missing: string[];
@@ -75,9 +77,20 @@ const PIECE = 1 << 18;
 
 /** A failed run is answered and not written. */
 export async function keep(folder: string, reply: EngineReply, wanted: Wanted): Promise<RunIndex> {
-  const { version, ok, error, unread, ms, scale } = reply;
+  const { version, ok, error, unread, unfound, ms, scale } = reply;
   const output = reply.output.slice(-OUTPUT_LINES);
-  const index: RunIndex = { x: null, series: [], version, output, ok, error, unread, ms, missing: [...reply.missing] };
+  const index: RunIndex = {
+    x: null,
+    series: [],
+    version,
+    output,
+    ok,
+    error,
+    unread,
+    unfound,
+    ms,
+    missing: [...reply.missing],
+  };
   if (!ok) return index;
 
   const find = vectorFinder(reply);

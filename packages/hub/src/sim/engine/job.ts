@@ -10,6 +10,11 @@ export interface SimJob {
   /** Every vector of the result, in place of `vectors`. */
   all: boolean;
   noise: boolean;
+  /**
+   * Where ngspice's searches for an operating point fail: in which steps and for how long the circuit is left to settle
+   * instead, as "1m 1"; with "0 0" the run fails. Absent: ngspice's own 10 µs.
+   */
+  settle?: string;
 }
 
 export interface Done<Vector> {
@@ -20,6 +25,8 @@ export interface Done<Vector> {
   unread?: string;
   /** ngspice read the circuit and then could not simulate it: why. */
   stopped?: string;
+  /** ngspice found no operating point, and took what the circuit had come to for one. */
+  unfound?: boolean;
   version: string | null;
   plot: string | null;
   /** The x axis; an operating point has none. */
@@ -40,6 +47,9 @@ export interface FiledVector {
   length: number;
   complex: boolean;
 }
+
+/** What ngspice says when it goes on without an operating point, from what the circuit has come to after a while. */
+export const GAVE_UP = /Transient op started/i;
 
 export const VALUES_FILE = "values.bin";
 

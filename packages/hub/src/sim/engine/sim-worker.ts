@@ -5,7 +5,7 @@ import { appendFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { unique } from "@gavrovesk/protocol/lists";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { type Done, type FiledVector, failure, type SimJob, type SimReply, VALUES_FILE } from "./job.js";
+import { type Done, type FiledVector, failure, GAVE_UP, type SimJob, type SimReply, VALUES_FILE } from "./job.js";
 import type { Ngspice } from "./ngspice.js";
 
 const PROGRESS_MS = 250;
@@ -43,10 +43,12 @@ async function simulate(job: SimJob): Promise<Done<FiledVector>> {
   let output: string[] = [];
   let toldAt = 0;
   let exited: string | null = null;
+  let unfound = false as boolean;
   let finish = () => {};
   const finished = new Promise<void>((resolve) => (finish = resolve));
   const ngspice = loadNgspice(job.lib, {
     line(text) {
+      unfound ||= GAVE_UP.test(text);
       if (output.push(text) > MAX_LINES) output = trimmed(output);
     },
     status(text) {
@@ -70,6 +72,7 @@ async function simulate(job: SimJob): Promise<Done<FiledVector>> {
 
   for (const path of job.codemodels) ngspice.command(`codemodel '${path.replaceAll("'", "").replaceAll("\\", "/")}'`);
   if (job.behavior) ngspice.command(`set ngbehavior=${job.behavior}`);
+  if (job.settle) ngspice.command(`optran 1 1 1 ${job.settle} 0`);
   output = [];
   if ((await ngspice.circuit(job.deck.split("\n"))) !== 0 || exited || said(UNREAD)) return unread();
 
@@ -89,7 +92,8 @@ async function simulate(job: SimJob): Promise<Done<FiledVector>> {
     const stopped = "the simulation made no results";
     return { ...failed(stopped), stopped };
   }
-  return { type: "done", ok: true, error: null, version, plot, ...fileVectors(ngspice, job, plot), output };
+  const filed = fileVectors(ngspice, job, plot);
+  return { type: "done", ok: true, error: null, version, plot, ...filed, output, ...(unfound && { unfound }) };
 }
 
 /** Nothing of Node's waits for ngspice's thread, so without a timer the process might end first. */
