@@ -40,6 +40,7 @@ import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
 import { asHeard, knownOf, missedSince } from "./known.js";
 import { recordTold, tellMeanwhile } from "./outside.js";
+import { isRewritten } from "./rewritten.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, SheetChanges, ThroughKicad } from "./types.js";
 import { dropNote, notingWrites } from "./underway.js";
@@ -467,12 +468,20 @@ async function changedInGap(
   return last ? differs(hub, projectId, last, file) : false;
 }
 
-/** Whether a file is there and is not as a version has it. */
+/** Whether a file is there and is not as a version has it, but for what KiCad writes anew by itself. */
 async function differs(hub: Hub, projectId: string, version: string, file: string): Promise<boolean> {
   const history = hub.history(projectId);
   const was = await history.read(version, file).catch(() => null);
   const now = await readFile(join(history.root, file)).catch(() => null);
-  return now !== null && !was?.equals(now);
+  if (now === null || was === null) return now !== null;
+  return (
+    !was.equals(now) &&
+    !(await isRewritten(
+      file,
+      async () => was,
+      async () => now,
+    ))
+  );
 }
 
 /** When the chat's own changes of a file last went into the design by an approval. */

@@ -302,6 +302,25 @@ it.each(["direct", "plan"] as const)(
   },
 );
 
+it("tells an agent nothing of a board that KiCad has only saved anew", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, root, projectId } = scene;
+  const save = (plots: string, ref = "R1") =>
+    writeFileSync(
+      join(root, "amp.kicad_pcb"),
+      `(kicad_pcb\n\t(setup\n\t\t(pcbplotparams\n\t\t\t(${plots})\n\t\t)\n\t)\n\t(footprint "${ref}")\n)\n`,
+    );
+  save("mode 1");
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  await scene.turns(threadId, 1);
+  const told = () => changedOutside(hub, scene.thread(threadId));
+  save("plotframeref no");
+  expect(await told()).toBeNull();
+  save("plotframeref no", "R2");
+  expect(await told()).toContain("amp.kicad_pcb");
+});
+
 it("tells an agent what its turn had done before it was stopped, unless the message says so", async () => {
   const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }], [{ hang: "polite" }], []] } });
   const { hub, root } = scene;
