@@ -73,6 +73,7 @@ import type { FileNames } from "../copper/names.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
+import { bluntedCorners } from "./bluntcorners.js";
 import { anewFor, closedNote, offeredBy, type Room, roomFor, swapFor } from "./closed.js";
 import { coarseNote } from "./coarse.js";
 import { asTold, inFileNames } from "./filenames.js";
@@ -438,14 +439,19 @@ async function draw(
   const joined = wholeOn(tidied, others).filter((net) => !poured.has(net));
   const tidying = (routed: OfRouted, nets: readonly string[]) =>
     untidyOn(tidied, nets, routed, isLeft).map((net): PcbOp => ({ op: "cleanup", net, routed }));
-  const ops = [
-    ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...removing(givenTo(drawn)), ...removing(left)],
-    ...opsOf([...drawn, ...added]),
-    ...vias,
+  const cleanups = [
     ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
     ...tidying("overlaid", others),
     ...tidying("overlong", joined),
     ...tidying("parted", others),
+  ];
+  const clean = cleanups.length > 0 ? draws(tidied, cleanups) : tidied;
+  const ops = [
+    ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...removing(givenTo(drawn)), ...removing(left)],
+    ...opsOf([...drawn, ...added]),
+    ...vias,
+    ...cleanups,
+    ...bluntedCorners(before, clean, others, draws),
   ];
   return { ok: true, ops, notes, nets: step.nets };
 }

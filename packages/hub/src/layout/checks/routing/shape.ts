@@ -1,5 +1,6 @@
 // The shape of tracks: their corners (LW-605) and the directions that they take on each layer (LW-612).
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { angleOf } from "@gavrovesk/kicad/route";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -36,9 +37,8 @@ export function corners(out: Verdicts, { board, layout, nets }: Routed) {
   for (const { name, row, segs } of nets) {
     const straight = segs.filter(({ isArc }) => !isArc);
     const lands = landsOf(board, name);
-    const sharp = cornersOf(straight).flatMap(({ at, angle, layer }) => {
-      const kind = kindOf(angle, row?.kind === "rf");
-      return kind && !lands.hold(at, layer) ? { name: `${kind} at ${spot(at)}`, kind, at } : [];
+    const sharp = sharpOn(board, name, row?.kind === "rf").map(({ kind, at }) => {
+      return { name: `${kind} at ${spot(at)}`, kind, at };
     });
     sharp.sort((a, b) => GRAVEST.indexOf(a.kind) - GRAVEST.indexOf(b.kind));
     tellOnce(out, layout, ["LW-605", name], sharp, (left) => {
@@ -64,6 +64,15 @@ export function corners(out: Verdicts, { board, layout, nets }: Routed) {
     `${count} under ${tiny} mm on ${plural(crumbs.length, "net")}: ${list}; cleanup removes them where the copper meets without them.`,
     { at: crumbs[0]!.segs[0]!.a, severity: "info", names: crumbs.map(({ name }) => name) },
   );
+}
+
+/** The corners of a net that are too sharp, but for those that pads and vias hold. */
+export function sharpOn(board: BoardFile, name: string, isRf: boolean) {
+  const lands = landsOf(board, name);
+  return cornersOf(copperOf(board, name).segs.filter(({ isArc }) => !isArc)).flatMap(({ at, angle, layer }) => {
+    const kind = kindOf(angle, isRf);
+    return kind && !lands.hold(at, layer) ? { kind, at, layer } : [];
+  });
 }
 
 /**
