@@ -56,7 +56,7 @@ test("of StickHub few things are said, and new faults are", async () => {
     [
       "LW-503",
       "C21",
-      boardWith(board.text.replace(textOf(cap.node), textOf(cap.node).replace(/\(at \S+/, `(at ${cap.at[0] + 10}`))),
+      boardWith(board.text.replace(textOf(cap.node), textOf(cap.node).replace(/\(at \S+/, `(at ${cap.at[0] - 10}`))),
     ],
     ["LW-517", "blocks keep", { checks: { findings: [open], problems: [] } }],
   ];
