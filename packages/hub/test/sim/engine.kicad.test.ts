@@ -69,23 +69,23 @@ R1 out fb 31.6k
 R2 fb 0 10k
 R3 vin en 301k
 R4 en 0 16.2k
-RL out 0 66
 V1 vin 0 dc 24 ac 1
 .options rshunt=1e12`;
 
-it.each([".op", ".dc V1 24 26 1", ".tran 10u 1m"])(
-  "starts from the operating point that ngspice alone does not find: %s",
-  async (analysis) => {
-    const reply = await runFromPoint({ ...jobOf(`${BUCK}\n${analysis}`), all: true }, PATIENT);
-    expect(reply).toMatchObject({ ok: true, error: null });
-    expect(reply.unfound).toBeFalsy();
-    const find = vectorFinder(reply);
-    const volts = 0.8 * (1 + 31.6 / 10);
-    expect(find("out")!.re[0]).toBeCloseTo(volts, 3);
-    expect(find("sw")!.re[0]).toBeCloseTo(volts, 3);
-    expect(find("l1#branch")!.re[0]).toBeCloseTo(volts / 66 + volts / 41.6e3, 4);
-  },
-);
+it.each([
+  [".op", 0],
+  ["IL out 0 0\n.dc IL 0 2 0.5", 0],
+  ["IL out 0 dc 50m\n.tran 10u 1m", 0.05],
+])("starts from the operating point that ngspice alone does not find: %s", async (analysis, load) => {
+  const reply = await runFromPoint({ ...jobOf(`${BUCK}\n${analysis}`), all: true }, PATIENT);
+  expect(reply).toMatchObject({ ok: true, error: null });
+  expect(reply.unfound).toBeFalsy();
+  const find = vectorFinder(reply);
+  const volts = 0.8 * (1 + 31.6 / 10);
+  expect(find("out")!.re[0]).toBeCloseTo(volts, 3);
+  expect(find("sw")!.re[0]).toBeCloseTo(volts, 3);
+  expect(find("l1#branch")!.re[0]).toBeCloseTo(load + volts / 41.6e3, 4);
+});
 
 it.runIf(process.getuid?.() === 0)("runs for a user whom the system doesn't list, as in a container", () => {
   const script = `import { runEngine } from ${JSON.stringify(new URL("../../dist/sim/engine/run.js", import.meta.url))};

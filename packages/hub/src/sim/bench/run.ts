@@ -9,7 +9,7 @@ import type { RunIndex, Wanted } from "../cache/keep.js";
 import { runId, shortHash } from "../cache.js";
 import { GAVE_UP } from "../engine/job.js";
 import { CANCELLED, type EngineOptions } from "../engine/run.js";
-import { NO_START } from "../engine/start.js";
+import { NO_START, settledFor } from "../engine/start.js";
 import type { RunHandle } from "../runs.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
@@ -207,7 +207,7 @@ async function withoutStart(
   const doubts = [NO_START, ...done.doubts];
   if (bench.analysis.kind !== "tran" || done.checks.length === 0) return { ...done, doubts };
   const [step, stop] = [bench.analysis.step, bench.analysis.stop].map(parseSpiceNumber);
-  const { run, index } = await solve(rig, bench, value, options, `${step} ${stop}`);
+  const { run, index } = await solve(rig, bench, value, options, settledFor(step!, stop!));
   if (index?.error === CANCELLED) return { ...done, ok: false, error: CANCELLED };
   const others = index?.ok ? (await rig.cache.measures(run, index, bench)).measures : [];
   const settled = done.measures.flatMap(({ id, value: one, unit }) => {

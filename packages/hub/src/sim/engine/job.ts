@@ -11,8 +11,9 @@ export interface SimJob {
   all: boolean;
   noise: boolean;
   /**
-   * Where ngspice's searches for an operating point fail: in which steps and for how long the circuit is left to settle
-   * instead, as "1m 1"; with "0 0" the run fails. Absent: ngspice's own 10 µs.
+   * How ngspice finds an operating point, as its `optran` takes it: whether by each of its three searches, and where
+   * these fail, in which steps and for how long the circuit is left to settle instead. "1 1 1 0 0" lets the run fail then.
+   * Absent: all searches, then 10 µs.
    */
   settle?: string;
 }

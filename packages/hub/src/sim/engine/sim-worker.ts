@@ -63,7 +63,7 @@ async function simulate(job: SimJob): Promise<Done<FiledVector>> {
     finished: finish,
   });
   const version = /ngspice-\d+(?:\.\d+)*/.exec(output.join("\n"))?.[0] ?? null;
-  const failed = (error: string) => ({ ...failure(job, error), version, output });
+  const failed = (error: string) => ({ ...failure(job, error), version, output, ...(unfound && { unfound }) });
   const said = (pattern: RegExp) => output.some((line) => pattern.test(line));
   const unread = () => {
     const words = engineWords(output);
@@ -72,7 +72,7 @@ async function simulate(job: SimJob): Promise<Done<FiledVector>> {
 
   for (const path of job.codemodels) ngspice.command(`codemodel '${path.replaceAll("'", "").replaceAll("\\", "/")}'`);
   if (job.behavior) ngspice.command(`set ngbehavior=${job.behavior}`);
-  if (job.settle) ngspice.command(`optran 1 1 1 ${job.settle} 0`);
+  if (job.settle) ngspice.command(`optran ${job.settle} 0`);
   output = [];
   if ((await ngspice.circuit(job.deck.split("\n"))) !== 0 || exited || said(UNREAD)) return unread();
 

@@ -20,8 +20,8 @@ const SEARCH_MS = 5000;
 const LONGER = 10;
 const ROUNDS = 4;
 const SEARCH = /stepping failed|Transient op /i;
-/** For ngspice's `optran`: its step and how long the circuit is left to settle. */
-const [SOON, LATE, NEVER] = ["100u 0.1", "1m 1", "0 0"];
+/** The ways to a point. After its failed searches ngspice would go on from the thousands of volts where they ended. */
+const [SOON, LATE, SEARCHED] = [settledFor(0.1, 100), settledFor(1, 1000), "1 1 1 0 0"];
 /** The usual method leaves a coil's voltage ringing from one step to the next. */
 const CALM = ".options method=gear";
 
@@ -31,7 +31,7 @@ type Voltages = Map<string, number>;
 export async function runFromPoint(job: SimJob, options: EngineOptions): Promise<EngineReply> {
   const started = Date.now();
   const first = await runEngine(job, options);
-  if (!first.ok || !first.unfound || job.settle) return first;
+  if (!first.unfound || job.settle) return first;
   const [kind = ""] = job.deck.match(ANALYSIS) ?? [];
   const found = /^\.dc/i.test(kind)
     ? await settledSweep(job, { ...options, timeoutMs: Math.min(options.timeoutMs, SEARCH_MS + LONGER * first.ms) })
@@ -39,9 +39,14 @@ export async function runFromPoint(job: SimJob, options: EngineOptions): Promise
   const ms = Date.now() - started;
   if (options.signal?.aborted) return { ...failure(job, CANCELLED), ms };
   if (found) return { ...found, ms };
-  if (/^\.tran/i.test(kind)) return { ...first, ms };
+  if (!first.ok || /^\.tran/i.test(kind)) return { ...first, ms };
   const { version, output } = first;
   return { ...failure(job, `${NO_POINT}, ${HELP}`), version, output, ms };
+}
+
+/** A way to an operating point: from 0 V, the circuit is left to settle for so many seconds. */
+export function settledFor(step: number, seconds: number): string {
+  return `0 0 0 ${step} ${seconds}`;
 }
 
 /** A sweep has a point for each of its values. They stand still if ten times as long changes none. */
@@ -77,11 +82,11 @@ async function heldRun(job: SimJob, options: EngineOptions): Promise<EngineReply
   const near = new Map(settled);
   let last = settled;
   for (let round = 0; last && round < ROUNDS; round++) {
-    const now = await solve(NEVER, nodesets(near));
+    const now = await solve(SEARCHED, nodesets(near));
     if (!now) return null;
     const moved = [...now].filter(([node, volts]) => ![last, settled].some((other) => isNear(volts, other?.get(node))));
     if (moved.length === 0) {
-      const run = await runEngine({ ...job, deck: withCards(job.deck, nodesets(near)), settle: NEVER }, options);
+      const run = await runEngine({ ...job, deck: withCards(job.deck, nodesets(near)), settle: SEARCHED }, options);
       return run.ok ? run : null;
     }
     // Where only a coil holds a node, ngspice solves it wrongly after having been given its voltage.
