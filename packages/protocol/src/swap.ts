@@ -32,6 +32,10 @@ export const tellsKept = (line: string): boolean => line.includes(" kept at ");
 export const footprintsDiffer = (ref: string, onBoard: string, inSchematic: string): string =>
   `${ref} is ${onBoard} on the board and ${inSchematic} in the schematic; part_swap changes a footprint with its pin map.`;
 
+/** Of a part that the schematic gives no footprint. */
+export const footprintOnBoard = (ref: string, onBoard: string): string =>
+  `${ref}’s symbol names no footprint; the board has ${onBoard}, which every sync keeps.`;
+
 export const footprintChanged = (ref: string, old: string, now: string, place: string): string =>
   `${ref}: ${old} → ${now}, in place at ${place}`;
 

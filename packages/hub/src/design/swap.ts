@@ -11,7 +11,7 @@ import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import { type Box, boxOf, grow } from "@gavrovesk/protocol/box";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import { AROUND, type CheckReport, lookedAround } from "@gavrovesk/protocol/kicad/reports";
-import { heldWhileSwapping, tellsKept } from "@gavrovesk/protocol/swap";
+import { footprintOnBoard, heldWhileSwapping, tellsKept } from "@gavrovesk/protocol/swap";
 import { firstFew, messageOf } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readFile } from "../files.js";
@@ -155,9 +155,11 @@ async function swap(
   const id = (changed ? changed.to : from) || null;
   const text = id === null ? null : await findFootprint(id, folder, kicad);
   const lacking = id !== null && text === null ? await whyNoFootprint(id, folder, kicad) : "";
-  const pads =
-    id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text, lacking);
-  const view = swapView(plan, { from, to: id }, pads);
+  // A symbol may name none while the board has one, which stays.
+  const placed = id === null ? board?.places.find(({ ref }) => ref === plan.ref) : undefined;
+  const footprint = placed ? { from: placed.footprint, to: placed.footprint } : { from, to: id };
+  const pads = id === null ? checkUnnamed(plan, placed) : checkPads(plan, id, text, lacking);
+  const view = swapView(plan, footprint, pads);
   const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
   if (held.length > 0 && !apply) view.warnings = [...view.warnings, heldWhileSwapping(held)];
   if (view.errors.length > 0) return refuse(view.errors.join(" "), view);
@@ -187,6 +189,16 @@ function checkPads(plan: SwapPlan, id: string, text: string | null, lacking: str
     if (!(error instanceof KicadSyntaxError)) throw error;
     return { errors: [`${id} can't be read: ${error.message}.`], warnings: [] };
   }
+}
+
+/** Of a part whose symbol names no footprint. */
+function checkUnnamed(plan: SwapPlan, placed: BoardLook["places"][number] | undefined): Problems {
+  if (!placed) return { errors: [], warnings: ["The part has no footprint."] };
+  const told = footprintOnBoard(plan.ref, placed.footprint);
+  // A pin of its own symbol that has no pad there lacked it before.
+  const { errors, warnings } =
+    plan.from === plan.to ? { errors: [], warnings: [] } : padCheck(plan, placed.footprint, placed.pads);
+  return { errors, warnings: [told, ...warnings] };
 }
 
 async function preview(job: BoardJob, view: SwapView, hasBoard: boolean): Promise<SwapResult> {

@@ -100,6 +100,16 @@ it("says why it does not replace a part that is kept off the board", async () =>
   expect(await swap({ ref: "R3", value: "1k" }, false)).toMatchObject({ ok: false, error });
 });
 
+it("tells of the footprint that only the board names, and holds new pins to its pads", async () => {
+  const { swap } = await open("custom_pads_test");
+  const own = "custom_pads_test:DO-214AB";
+  const { swap: view } = done(await swap({ ref: "R2", value: "10k" }, false));
+  const warning = `R2’s symbol names no footprint; the board has ${own}, which every sync keeps.`;
+  expect(view).toMatchObject({ footprint: { from: own, to: own }, warnings: [warning] });
+  const other = await swap({ ref: "AE1", symbol: "custom_pads_test:R", pins: { 1: "2" } }, false);
+  expect(other.swap!.errors).toEqual(["Pin 2 has no pad on custom_pads_test:1pin; its net would not reach the board."]);
+});
+
 it("asks for no pin map while a file can't take the change, and tells beside the questions what KiCad has open", async () => {
   const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
   const plan = async () => {

@@ -80,12 +80,41 @@ test("tells a part without a footprint from one that is gone", async () => {
   const { ops, notes } = await plan(board, parts, { footprint: "" });
   expect(ops).toEqual([]);
   expect(notes).toEqual([
-    "R1 has no footprint in the schematic, and keeps L:R on the board; give its symbol one (part_swap, or its Footprint field in KiCad).",
+    expect.stringMatching(/^Without a footprint in the schematic, these keep theirs on the board: R1 \(L:R\)\. /),
     expect.stringMatching(
       /^R2 has no part in the schematic, or one with “Exclude from board” ticked; remove it in KiCad/,
     ),
     expect.stringMatching(/^Not brought to the board, for lack of a footprint: R9, R10\. Give the symbol one/),
   ]);
+});
+
+test("has a part follow whose footprint only the board names", async () => {
+  const board = [placed("R1", "1k", "a", "OLD", "A"), placed("R2", "1k", "b", "OLD", "B")];
+  const netlist = netlistOf([part("R1", "1k", "a", "NEW", "B"), part("R2", "2k", "b", "NEW", "B")]);
+  netlist.parts[0]!.footprint = "";
+  const { ops } = await syncOps(boardOf(board), netlist, async () => null);
+  expect(ops).toEqual([
+    {
+      op: "rename_nets",
+      renames: new Map([
+        ["OLD", "NEW"],
+        ["A", "B"],
+      ]),
+      join: true,
+    },
+    { op: "set_fields", ref: "R2", fields: new Map([["Value", "2k"]]) },
+  ]);
+  const apart = partsApart(
+    boardOf([placed("R1", "1k", "a", "NEW", "B"), placed("R2", "2k", "b", "NEW", "B")]),
+    netlist,
+  );
+  expect(apart).toEqual([{ ref: "R1", how: ["footprint: R on the board, empty in the schematic"] }]);
+  // That alone may be written into the schematic without the board.
+  const naming = (footprint: string) => {
+    const parts = netlist.parts.map((part) => (part.ref === "R1" ? { ...part, footprint } : part));
+    return boardFollows(netlist, { ...netlist, parts }, boardOf(board)).footprints;
+  };
+  expect([naming("L:R"), naming("L:Q")]).toEqual([[], ["R1"]]);
 });
 
 test("has no footprint removed whose part KiCad leaves out of the netlist", async () => {

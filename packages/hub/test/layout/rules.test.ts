@@ -186,11 +186,14 @@ describe("Ready", () => {
         }),
       ),
     ];
-    const netlist = netlistOf({}, { R1: { footprint: "L:P" }, R2: { footprint: "L:Q" }, R3: { dnp: true }, R4: {} });
-    const states = ["missing-lib", "not-found", "none", "none"] as const;
+    const netlist = netlistOf(
+      {},
+      { R1: { footprint: "L:P" }, R2: { footprint: "L:Q" }, R3: { dnp: true }, R4: {}, R5: {} },
+    );
+    const states = ["missing-lib", "not-found", "none", "none", "none"] as const;
     const health = states.map((footprint, i) => ({ ref: `R${i + 1}`, footprint }));
     const r1 = part("R1", "5 5", ["GND", "0 0"]).replace("L:P", "Old:P");
-    const board = boardOf(OUTLINE, r1, part("R2", "70 5"), part("LOGO1", "9 9"));
+    const board = boardOf(OUTLINE, r1, part("R2", "70 5"), part("R5", "70 9"), part("LOGO1", "9 9"));
     const { said, fact } = check("ready", { board, netlist, health, major: 8, checks: { findings, problems: [] } });
     expect(said(1, 2, 3, 4)).toEqual([
       "error power_pin_not_driven: ERC power_pin_not_driven: 1 error: power_pin_not_driven (first: Symbol #PWR1 Pin 1); and 2 pins of passive parts, which their symbols call inputs (first: R7)",
@@ -200,6 +203,7 @@ describe("Ready", () => {
       "error R2: L:Q is not in its library, and the board has no copy.",
       "error R4: R4 has no footprint.",
       "info embedded copies: L:P: the library is missing; the copy embedded in the board is used.",
+      "info on the board alone: R5’s symbol names no footprint; the board has L:P, which every sync keeps.",
       "error net_conflict: net_conflict: net_conflict (Pad 1 [GPIO3] of J6 on F.Cu)",
       "error missing: missing: missing",
       "error pin G: pin G: No pad found for pin G (GATE) in schematic (Footprint R1)",
@@ -211,8 +215,8 @@ describe("Ready", () => {
       expect.stringMatching(/^error board: The board was saved by a KiCad older than 9: /),
     ]);
     expect(["Design", "Placed", "Adoption"].map(fact)).toEqual([
-      "4 parts (3 fitted), 0 nets, 1 sheet",
-      "1 of 3 fitted parts inside the outline (33%); 0 locked",
+      "5 parts (4 fitted), 0 nets, 1 sheet",
+      "1 of 4 fitted parts inside the outline (25%); 0 locked",
       "Layers (4 copper); Outline and edges (an outline exists)",
     ]);
   });

@@ -64,12 +64,12 @@ test.each([
       ["ENABLE", "done", "U1.EN ✓, R1.2 ✓"],
     ]);
     expect(rowsOf(await call("parts_health", { all: true }))).toEqual([
-      ["R1", "R", "in library", "none set", "none", "no", "no"],
+      ["R1", "R", "in library", "none set in the schematic", "none", "no", "no"],
       ["U1", "TS100", "in library", "ok", "none", "yes", "yes"],
     ]);
     expect(await call("parts_health")).toMatch(/^2 parts; 1 with a gap\./);
     expect(await call("parts_health", { all: true, limit: 1 })).toMatch(
-      /^2 parts; 2 listed\. The first 1 are below \(raise limit\)\. Gaps of all parts: footprint: none set \(1\), no datasheet \(1\), no source \(1\)\.\n(?!.*U1)/s,
+      /^2 parts; 2 listed\. The first 1 are below \(raise limit\)\. Gaps of all parts: footprint: none set in the schematic \(1\), no datasheet \(1\), no source \(1\)\.\n(?!.*U1)/s,
     );
     expect((await hub.library()).index.progress.symbols).toBe(0);
 

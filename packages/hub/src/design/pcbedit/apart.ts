@@ -8,13 +8,14 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { renamedOn } from "../../kicad/renamed.js";
-import { match, pinsOf, sharedReferences, updates } from "./sync.js";
+import { boardNetlist, match, pinsOf, sharedReferences, updates } from "./sync.js";
 
 /** Parts whose reference is not theirs alone are left out: KiCad's netlist mixes them up. */
 export function partsApart(board: BoardFile, netlist: Netlist): PartApart[] {
-  const shared = sharedReferences(netlist);
   const footprints = board.footprints();
-  const parts = netlist.parts.filter(({ ref, footprint }) => footprint !== "" && !shared.includes(ref));
+  const kept = boardNetlist(netlist, footprints);
+  const shared = sharedReferences(kept);
+  const parts = kept.parts.filter(({ ref }) => !shared.includes(ref));
   const pins = pinsOf(netlist, board.syntax === 10);
   const { matched } = match(parts, footprints);
   const placed = new Set(matched.values());

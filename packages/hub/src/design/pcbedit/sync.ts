@@ -33,14 +33,15 @@ export async function syncOps(
   footprint: (id: string) => Promise<string | null>,
   isWhole = true,
 ): Promise<SyncPlan> {
-  const shared = sharedReferences(netlist);
+  const footprints = board.footprints();
+  const kept = boardNetlist(netlist, footprints);
+  const shared = sharedReferences(kept);
   if (shared.length > 0)
     throw new Error(
       `each part needs a reference of its own in the schematic first, and ${shared.join(", ")} may be several parts. ` +
         "sch_edit annotate numbers the references that end in “?”.",
     );
-  const footprints = board.footprints();
-  const parts = netlist.parts.filter((part) => part.footprint !== "").sort((a, b) => naturalOrder(a.ref, b.ref));
+  const parts = kept.parts.toSorted((a, b) => naturalOrder(a.ref, b.ref));
   const pins = pinsOf(netlist, board.syntax === 10);
 
   const { matched, relinks, notes } = match(parts, footprints);
@@ -65,15 +66,18 @@ export async function syncOps(
     if (own) notes.push(`${ref}: ${id} is in no library Vesk can read; copied from ${own.reference}.`);
     return own ? libraryCopy(board, own) : null;
   };
+  const unnamed: string[] = [];
   for (const part of parts) {
     const placed = matched.get(part);
     if (renames.dropped.has(part)) continue;
     if (placed) {
-      if (itemName(placed.libId) !== itemName(part.footprint))
+      if (part.footprint === "") unnamed.push(`${part.ref} (${placed.libId})`);
+      else if (itemName(placed.libId) !== itemName(part.footprint))
         notes.push(footprintsDiffer(part.ref, placed.libId, part.footprint));
       ops.push(...updates(part, placed, pins, nets, isOpen));
       continue;
     }
+    if (part.footprint === "") continue;
     const { ref, footprint: id, value, path } = part;
     const twin = (!path || !linked) && orphans.find((each) => !each.path && each.libId === id && each.value === value);
     // a board may have its footprints from a library of another name
@@ -90,23 +94,23 @@ export async function syncOps(
       );
     else ops.push(addition(part, libText, nextPlace(libText), pins));
   }
-  const bare = netlist.parts.filter((part) => part.footprint === "");
-  const barePaths = new Set(bare.flatMap(pathsOf));
+  if (unnamed.length > 0)
+    notes.push(
+      `Without a footprint in the schematic, these keep theirs on the board: ${firstOf(unnamed, 8)}. Give their symbols the same (sch_edit set_fields, or the Footprint field in KiCad).`,
+    );
   const undrawn = netlist.undrawn ?? [];
   const untold = undrawnText(undrawn);
   if (untold)
     notes.push(`${untold} Until then the board’s nets lack what goes through ${undrawn.length === 1 ? "it" : "them"}.`);
-  for (const { reference, libId, path } of orphans) {
+  for (const { reference, path } of orphans) {
     if (!path || !isWhole || undrawn.some(({ ref }) => ref === reference)) continue;
+    // KiCad's netlist leaves out symbols that are kept off the board.
     notes.push(
-      barePaths.has(path)
-        ? `${reference} has no footprint in the schematic, and keeps ${libId} on the board; give its symbol one (part_swap, or its Footprint field in KiCad).`
-        : // KiCad's netlist leaves such symbols out.
-          `${reference} has no part in the schematic, or one with “Exclude from board” ticked; remove it in KiCad (Update PCB from Schematic, with “Delete footprints with no symbols” ticked), or keep it and waive LW-003 for it.`,
+      `${reference} has no part in the schematic, or one with “Exclude from board” ticked; remove it in KiCad (Update PCB from Schematic, with “Delete footprints with no symbols” ticked), or keep it and waive LW-003 for it.`,
     );
   }
-  const there = new Set(footprints.flatMap(({ reference, path }) => [reference, path]));
-  const absent = bare.filter((part) => ![part.ref, ...pathsOf(part)].some((each) => there.has(each)));
+  const known = new Set(parts);
+  const absent = netlist.parts.filter((part) => !known.has(part));
   if (absent.length > 0) {
     const refs = absent.map(({ ref }) => ref).sort(naturalOrder);
     notes.push(
@@ -124,11 +128,21 @@ export async function syncOps(
 }
 
 /**
- * The references that are not one part's alone. KiCad's netlist takes parts of one reference for one part with the pins
- * of all, so that some pins are on several nets.
+ * The netlist with only the parts that the board has or gets a footprint for. A symbol may name none while the board
+ * has one, as where somebody chose it there: the part is the board's all the same, also to KiCad's parity check.
+ */
+export function boardNetlist(netlist: Netlist, footprints: readonly FootprintInfo[]): Netlist {
+  const placed = new Set(footprints.flatMap(({ reference, path }) => [reference, path]));
+  const isOnBoard = (part: NetlistPart) => [part.ref, ...pathsOf(part)].some((each) => placed.has(each));
+  return { ...netlist, parts: netlist.parts.filter((part) => part.footprint !== "" || isOnBoard(part)) };
+}
+
+/**
+ * The references of a board's netlist that are not one part's alone. KiCad's netlist takes parts of one reference for
+ * one part with the pins of all, so that some pins are on several nets.
  */
 export function sharedReferences({ parts, nets }: Netlist): string[] {
-  const placed = new Set(parts.flatMap(({ ref, footprint }) => (footprint === "" ? [] : ref)));
+  const placed = new Set(parts.map(({ ref }) => ref));
   const shared = new Set([...placed].filter((ref) => ref.endsWith("?")));
   const netOf = new Map<string, string>();
   for (const { name, nodes } of nets) {

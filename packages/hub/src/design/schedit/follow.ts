@@ -32,7 +32,7 @@ export function boardFollows(
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   const gone = new Set(was.keys());
   const placed = board.footprints();
-  const onBoard = new Map(placed.map(({ reference, value }) => [reference, value]));
+  const onBoard = new Map(placed.map((each) => [each.reference, each]));
   const added: string[] = [];
   const ops: BoardOp[] = [];
   const footprints: string[] = [];
@@ -51,14 +51,16 @@ export function boardFollows(
         notes.push(`${ref} can’t come to the board: its footprint ${part.footprint} is in no library Vesk can read`);
       else added.push(ref);
     }
-    if (!old || !onBoard.has(ref)) continue;
-    if (old.footprint !== part.footprint) footprints.push(ref);
+    const own = onBoard.get(ref);
+    if (!old || !own) continue;
+    // The schematic may now name the one that the board has already.
+    if (old.footprint !== part.footprint && own.libId !== part.footprint) footprints.push(ref);
     const fields = changedFields(old, part);
     if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
     if (fields.has("Value")) notes.push(...keptOnBoard(board, part, fields));
     // Its new number would seem to be for that.
-    else if (onBoard.get(ref) !== part.value && [...fields.keys()].some(isSourcingField))
-      outdated.push(`${ref} (${onBoard.get(ref)} → ${part.value})`);
+    else if (own.value !== part.value && [...fields.keys()].some(isSourcingField))
+      outdated.push(`${ref} (${own.value} → ${part.value})`);
     const [had, { dnp, excludeFromBom }] = [partFlags(old), partFlags(part)];
     const flags = {
       ...(had.dnp !== dnp && { dnp }),

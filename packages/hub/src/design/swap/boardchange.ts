@@ -177,7 +177,7 @@ function netNamesOn({ board, nets, refs, renames: changed }: BoardChangeInput) {
   return { renames, nameOf };
 }
 
-const numberedPads = ({ pads }: FootprintInfo): string[] => [
+export const numberedPads = ({ pads }: FootprintInfo): string[] => [
   ...new Set(pads.flatMap(({ number, type }) => (number !== "" && type !== "np_thru_hole" ? number : []))),
 ];
 

@@ -58,6 +58,7 @@ import {
   boardChange,
   boardView,
   netRenames,
+  numberedPads,
 } from "./boardchange.js";
 import { flagsOf } from "./view.js";
 
@@ -179,8 +180,8 @@ export interface BoardLook {
   fault: string | null;
   /** In characters. */
   size: number;
-  /** Where it has the parts, and how far these reach, in mm. */
-  places: readonly { at: Point; reach: number }[];
+  /** Where it has the parts, and how far these reach, in mm; their footprints' "Lib:Name" and pad numbers. */
+  places: readonly { ref: string; at: Point; reach: number; footprint: string; pads: readonly string[] }[];
 }
 
 /** Null when there is no such file. */
@@ -199,7 +200,9 @@ export async function lookAtBoard(file: string, refs: readonly string[]): Promis
       size: text.length,
       places: refs.flatMap((ref) => {
         const footprint = board.footprint(ref);
-        return footprint ? { at: footprint.at, reach: reachOf(textOf(text, footprint.node)) } : [];
+        if (!footprint) return [];
+        const { at, libId, node } = footprint;
+        return { ref, at, reach: reachOf(textOf(text, node)), footprint: libId, pads: numberedPads(footprint) };
       }),
     };
   } catch (error) {

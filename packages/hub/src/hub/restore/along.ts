@@ -12,6 +12,7 @@ import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { partFlags } from "@gavrovesk/protocol/partvalue";
 import {
+  boardNetlist,
   followedNets,
   match,
   netFor,
@@ -122,11 +123,12 @@ const NO_PINS: ReadonlyMap<string, PadNetRequest> = new Map();
 
 /** By the footprints' uuids. KiCad's netlist mixes up parts that share a reference. */
 function placedParts(board: BoardFile, netlist: Netlist): Map<string, Placed> {
-  const shared = sharedReferences(netlist);
   const footprints = board.footprints();
+  const kept = boardNetlist(netlist, footprints);
+  const shared = sharedReferences(kept);
   const pins = pinsOf(netlist, board.syntax === 10);
   const { matched } = match(
-    netlist.parts.filter(({ ref, footprint }) => footprint !== "" && !shared.includes(ref)),
+    kept.parts.filter(({ ref }) => !shared.includes(ref)),
     footprints,
   );
   const placed = new Set(matched.values());

@@ -8,6 +8,7 @@ import { type Finding, netWithoutPad, problemTexts } from "@gavrovesk/protocol/k
 import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
+import { footprintOnBoard } from "@gavrovesk/protocol/swap";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { faultyNet, isUndriven } from "../../design/ercfindings.js";
 import { pinNets } from "../../design/schedit/changes.js";
@@ -91,13 +92,16 @@ function footprintsLoad(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord)
   const fitted = fittedRefs(facts);
   const wanted = new Map(netlist?.parts.map(({ ref, footprint }) => [ref, footprint]));
   const copies: { name: string; reason: string }[] = [];
+  const unnamed: { name: string; own: string }[] = [];
   const embedded = new Map(board?.footprints().map(({ reference, libId }) => [reference, libId]));
   for (const { ref, footprint: state } of health.toSorted((a, b) => naturalOrder(a.ref, b.ref))) {
     if (!fitted.has(ref) || state === "ok") continue;
     const id = wanted.get(ref) || "its footprint";
     const reason = `${id}${NOT_READ[state]}`;
-    if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`, { names: ["none"] });
-    else if (!isSameFootprint(embedded.get(ref), id))
+    const own = embedded.get(ref);
+    if (state === "none" && own !== undefined) unnamed.push({ name: ref, own });
+    else if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`, { names: ["none"] });
+    else if (!isSameFootprint(own, id))
       out.hit("LW-002", ref, `${reason}, and the board has no copy.`, { names: [id] });
     else copies.push({ name: ref, reason });
   }
@@ -110,6 +114,15 @@ function footprintsLoad(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord)
       others.length > 0
         ? `The copies embedded in the board are used for ${others.length + 1} parts, the first ${first!.name}: ${first!.reason}.`
         : `${first!.reason}; the copy embedded in the board is used.`,
+    () => ({ severity: "info" }),
+  );
+  tellOnce(
+    out,
+    layout,
+    ["LW-002", "on the board alone"],
+    unnamed,
+    ([first, ...others]) =>
+      `${others.length > 0 ? `${others.length + 1} parts have a footprint on the board alone, the first: ` : ""}${footprintOnBoard(first!.name, first!.own)}`,
     () => ({ severity: "info" }),
   );
 }

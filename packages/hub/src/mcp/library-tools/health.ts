@@ -18,7 +18,7 @@ const FOOTPRINT = {
   unread: UNREAD,
   "missing-lib": "library missing",
   "not-found": "not in its library",
-  none: "none set",
+  none: "none set in the schematic",
 };
 const MODEL = { ok: "ok", missing: "file missing", none: "none", unknown: "?" };
 

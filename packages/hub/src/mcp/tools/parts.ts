@@ -61,7 +61,7 @@ export const partGet = tool(
     return text(
       lines([
         `# ${part.ref}: ${part.value}`,
-        `Footprint: ${part.footprint || "—"}${part.lib ? ` · symbol ${part.lib}` : ""}`,
+        `Footprint: ${part.footprint || (place ? `none in the schematic, ${place.footprint} on the board` : "—")}${part.lib ? ` · symbol ${part.lib}` : ""}`,
         `Sheet: ${sheetName(part.sheet)} · placed ${placed(place)}${part.dnp ? " · DO NOT POPULATE" : ""}${part.excludeFromBom ? " · not in the BOM" : ""}`,
         place ? behind(part, place, pins) : "",
         fields.length > 0 ? `Fields: ${fields.join(" · ")}` : "",

@@ -35,7 +35,7 @@ const SYMBOL = {
 const FOOTPRINT = {
   ok: mark(true, false, "Footprint in an installed library"),
   unread: UNREAD,
-  none: mark(false, true, "No footprint set"),
+  none: mark(false, true, "No footprint set in the schematic"),
   "not-found": mark(false, false, "Footprint not found in its library"),
   "missing-lib": mark(false, false, "Footprint library not found"),
 };
