@@ -9,11 +9,12 @@ export {
   isLocked,
   netName,
   netRef,
-  onBoard,
   type PadInfo,
 } from "./board/model.js";
 export {
   arcThrough,
+  bezier,
+  boxOfShape,
   type CopperPart,
   type CopperShape,
   circleCentre,
@@ -44,6 +45,7 @@ export {
   norm180,
   norm360,
   OPPOSITE,
+  onBoard,
   padLayersText,
   rotateIU,
   sideLayer,

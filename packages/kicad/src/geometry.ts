@@ -11,6 +11,7 @@ import { eachLine } from "@gavrovesk/protocol/scanlines";
 import {
   arcThrough,
   type BoardFile,
+  bezier,
   copperLayers,
   type FootprintInfo,
   insidePolygon,
@@ -145,17 +146,6 @@ export function circlePoints([x, y]: readonly [x: number, y: number], radius: nu
   return Array.from({ length: 73 }, (_, i) => {
     const angle = (2 * Math.PI * i) / 72;
     return [x + radius * Math.cos(angle), y + radius * Math.sin(angle)];
-  });
-}
-
-/** A cubic Bézier curve as a polyline of 32 pieces. */
-function bezier(control: Point[]): Point[] {
-  const [a, b, c, d] = control;
-  if (!a || !b || !c || !d) return control;
-  return Array.from({ length: 33 }, (_, i) => {
-    const [t, u] = [i / 32, 1 - i / 32];
-    const at = (axis: 0 | 1) => u ** 3 * a[axis] + 3 * u * t * (u * b[axis] + t * c[axis]) + t ** 3 * d[axis];
-    return [at(0), at(1)];
   });
 }
 

@@ -197,7 +197,7 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
         shape,
         layers,
         size,
-        across: acrossPad(lists[i]!, pad, boxOfShape(shape)),
+        across: acrossPad(pad),
         angle,
         ...kind,
         shunt,

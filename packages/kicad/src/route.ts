@@ -72,6 +72,7 @@ export {
   viaObstacles,
 } from "./route/obstacles.js";
 export {
+  acrossPad,
   type BoardPad,
   netText,
   type PadRef,

@@ -64,6 +64,11 @@ for board in boards:
         pad = pads[asked["uuid"]]
         asked["at"] = [pad.GetPosition().x / 1e6, pad.GetPosition().y / 1e6]
         asked["net"] = pad.GetNetname()
+        polygon = pcbnew.SHAPE_POLY_SET()
+        pad.TransformShapeToPolygon(polygon, pcbnew.F_Cu, 0, 1000, pcbnew.ERROR_INSIDE)
+        copper = polygon.BBox()
+        asked["box"] = {"x1": copper.GetLeft() / 1e6, "y1": copper.GetTop() / 1e6}
+        asked["box"] |= {"x2": copper.GetRight() / 1e6, "y2": copper.GetBottom() / 1e6}
         asked["hits"] = [pad.HitTest(pcbnew.VECTOR2I(round(x * 1e6), round(y * 1e6))) for x, y in asked["points"]]
 json.dump(boards, open(sys.argv[1], "w"))
 `;
@@ -94,7 +99,7 @@ test("pads lie where KiCad has them, on its nets and with its copper", () => {
             points.push(point);
             hits.push(hit);
           }
-          return { uuid, at: info.at, net: info.net ?? "", hits, points, shape: info.shape };
+          return { uuid, at: info.at, net: info.net ?? "", hits, points, shape: info.shape, box: info.box };
         }),
       )
       // Some boards use a uuid twice.
@@ -112,5 +117,11 @@ test("pads lie where KiCad has them, on its nets and with its copper", () => {
   pcbnew(KICAD_PADS, exchange);
   const kicads = JSON.parse(readFileSync(exchange, "utf8")) as typeof boards;
   for (const [i, { file, pads }] of boards.entries())
-    for (const [k, pad] of pads.entries()) expect(pad, `${file} ${pad.shape}`).toEqual(kicads[i]!.pads[k]);
+    for (const [k, { box, ...pad }] of pads.entries()) {
+      const { box: kicadBox, ...kicadPad } = kicads[i]!.pads[k]!;
+      expect(pad, `${file} ${pad.shape}`).toEqual(kicadPad);
+      // KiCad's chords of an arc lie up to 0.005 mm inside it.
+      for (const side of ["x1", "y1", "x2", "y2"] as const)
+        expect(Math.abs(box[side] - kicadBox[side]), `${file} ${pad.shape} ${side}`).toBeLessThan(0.006);
+    }
 });

@@ -175,7 +175,7 @@ test.each<[string, [x: number, y: number, distance: number][]]>([
     "roundrect (size 1 1) (roundrect_rratio 0.5) (chamfer_ratio 0.2) (chamfer top_left)",
     [
       [-0.5, -0.5, Math.SQRT1_2 / 5],
-      [0.5, 0.5, 0],
+      [0.5, 0.5, Math.SQRT1_2 - 0.5],
     ],
   ],
   [
@@ -218,13 +218,29 @@ test.each<[string, [x: number, y: number, distance: number][]]>([
   [
     "custom (size 0.1) (primitives (gr_circle (center 2 0) (end 3 0) (width 0.2) (fill no)))",
     [
-      [2, 0, 0],
+      [2, 0, 0.9],
       [4, 0, 0.9],
+    ],
+  ],
+  [
+    "custom (size 0.1) (primitives (gr_rect (start 1 1) (end 3 3) (width 0.2)))",
+    [
+      [2, 2, 0.9],
+      [1, 2, 0],
+    ],
+  ],
+  ["custom (size 0.1) (primitives (gr_rect (start 1 1) (end 3 3) (width 0)))", [[2, 2, 0]]],
+  [
+    "custom (size 0.1) (primitives (gr_curve (pts (xy 0 0) (xy 0 4) (xy 4 4) (xy 4 0)) (width 0.2)))",
+    [
+      [2, 3, 0],
+      [2, 4, 0.9],
     ],
   ],
 ])("copper of %s", (pad, points) => {
   const shape = padShapeLocal(parseCst(`(pad "1" smd ${pad})`));
-  for (const [x, y, distance] of points) expect(shapeDistance(shape, [x, y]), `${x}, ${y}`).toBeCloseTo(distance, 6);
+  // Curves are chords within a micrometre.
+  for (const [x, y, distance] of points) expect(shapeDistance(shape, [x, y]), `${x}, ${y}`).toBeCloseTo(distance, 2);
 });
 
 test("a circle runs through three points unless they lie on one line", () => {

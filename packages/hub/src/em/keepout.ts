@@ -3,7 +3,7 @@
 // the antenna is fed from it ends where the ground under the feed line does, or else at the feed pad: the port and a
 // shorting stub need the ground there.
 
-import { type BoardFile, copperLayers, expandLayers, type PadInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, expandLayers } from "@gavrovesk/kicad/board";
 import { armNetAt, coveredCells, type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
 import { boxOf, type RuleArea, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
@@ -170,19 +170,8 @@ function endedAtFeed(box: Box, board: BoardFile, model: EmAntennaModel): Box {
     .footprints()
     .filter(({ pads }) => "net" in model.antenna && pads.length === 2 && pads.some(({ net }) => net === feed.net));
   const near = match.flatMap(({ pads }) => pads).filter(({ at }) => distance(at, feed.at) < DETUNES);
-  const taken = boxOf([feed, ...near].flatMap(padCorners));
+  const taken = boxOf([feed, ...near].flatMap(({ box }) => boxCorners(box)));
   if (Math.abs(nx) >= Math.abs(ny))
     return nx > 0 ? { ...box, x2: Math.min(box.x2, taken.x1) } : { ...box, x1: Math.max(box.x1, taken.x2) };
   return ny > 0 ? { ...box, y2: Math.min(box.y2, taken.y1) } : { ...box, y1: Math.max(box.y1, taken.y2) };
-}
-
-/** Of the box round a pad. */
-function padCorners({ at: [x, y], size: [w, h], angle }: PadInfo): Point[] {
-  const turn = (angle * Math.PI) / 180;
-  const [cos, sin] = [Math.abs(Math.cos(turn)), Math.abs(Math.sin(turn))];
-  const [halfX, halfY] = [(cos * w + sin * h) / 2, (sin * w + cos * h) / 2];
-  return [
-    [x - halfX, y - halfY],
-    [x + halfX, y + halfY],
-  ];
 }

@@ -3,7 +3,7 @@
 import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOf, viaAsks } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, type CopperItem, copperItems, isExposed, wholePad } from "@gavrovesk/kicad/route";
+import { acrossPad, type CopperItem, copperItems, isExposed, wholePad } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -28,7 +28,7 @@ export function drainedPads(board: BoardFile, vias = openVias(board), refs?: Rea
   const least = rule("LW-611").params.pad;
   return [...groupBy(viasOnPads(board, vias, refs), (each) => each.via)].flatMap(([via, pads]) => {
     const isWide = ({ pad, part }: (typeof pads)[number]) =>
-      Math.min(...wholePad(pad, part).size) >= least || isExposed(pad, part);
+      acrossPad(wholePad(pad, part)) >= least || isExposed(pad, part);
     const isThermal = pads.some((each) => isWide(each) && (each.pad.net ?? null) === via.net);
     const small = pads.find((each) => each.pad.number !== "" && !isWide(each));
     if (isThermal || !small) return [];
@@ -44,17 +44,13 @@ function viasOnPads(board: BoardFile, vias: readonly CopperItem[], refs?: Readon
     if (refs && !refs.has(part.reference)) return [];
     let nodes: ReturnType<typeof childrenOf> | undefined;
     return part.pads.flatMap((pad, i) => {
-      // Most pads have no via near, and their shapes are never read; a custom one may reach far beyond its size.
-      if (
-        pad.type !== "smd" ||
-        (pad.shape !== "custom" && index.near(pad.at, Math.hypot(...pad.size), null).length === 0)
-      )
-        return [];
+      // Most pads have no via near, and their shapes are never read.
+      const near = pad.type === "smd" ? index.query(pad.box, null) : [];
+      if (near.length === 0) return [];
       nodes ??= childrenOf(glance(part.node), "pad");
       const shape = padShape(part, nodes[i]!);
       const layers = expandLayers(pad.layers);
-      return index
-        .query(boxOfShape(shape), null)
+      return near
         .filter((via) => via.layers.some((layer) => layers.includes(layer)))
         .filter((via) => shapeDistance(shape, via.points[0]!) < via.drill / 2 - 1e-6)
         .map((via) => ({ via, pad, part }));

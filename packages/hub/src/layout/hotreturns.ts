@@ -11,7 +11,6 @@ import { padsByNet } from "./checks/survey.js";
 import { CARRYING } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import { isCap, isCoil, toldOf } from "./roles/parts.js";
-import { padExtent } from "./slots.js";
 
 type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
 
@@ -104,7 +103,7 @@ export function loopBox(board: BoardFile, kindOf: KindOf, { chip, back, cap, gro
   const joined = (padsByNet(board).get(node.net!) ?? []).filter(({ at }) => distance(at, node.at) <= APART);
   const coils = joined.flatMap(({ part }) => (isCoil(toldOf(part)) ? part.pads : []));
   const pads = [...smoothed, back, fed, ...joined, ...coils];
-  return grow(boxOf(pads.flatMap((pad) => boxCorners(padExtent(pad)))), SPREAD);
+  return grow(boxOf(pads.flatMap((pad) => boxCorners(pad.box))), SPREAD);
 }
 
 /** A pad through which the switched current comes back, and the nets from which it does. */

@@ -8,7 +8,7 @@ import { padsByNet, partsOf } from "./checks/survey.js";
 import { isCap, isConnector, isRes, toldOf } from "./roles/parts.js";
 import { groundSides } from "./roles/sides.js";
 import { type NetTopology, netsOf, partIs, topology } from "./roles/topology.js";
-import { boxTaken, padBox, padExtent } from "./slots.js";
+import { boxTaken, padBox } from "./slots.js";
 
 /** A strip across the board that nothing but its isolators stands in, with a ground on either side of it. */
 export interface Barrier {
@@ -81,8 +81,8 @@ export function isolatorGaps(board: BoardFile, grounds: ReadonlySet<string>, the
     const barrier = isIsolator(t, ref, sides) ? barrierAt(part, sides) : null;
     if (!barrier) return [];
     const { axis, from, to } = barrier;
-    const isBefore = (pad: PadInfo) => ends(padExtent(pad), axis)[1] <= from;
-    const isBehind = (pad: PadInfo) => ends(padExtent(pad), axis)[0] >= to;
+    const isBefore = (pad: PadInfo) => ends(pad.box, axis)[1] <= from;
+    const isBehind = (pad: PadInfo) => ends(pad.box, axis)[0] >= to;
     // Around a chip with pads on all sides the grounds part in no one line.
     if (!part.pads.every((pad) => isBefore(pad) || isBehind(pad))) return [];
     const behind = part.pads.filter(isBehind).map(({ net }) => net);

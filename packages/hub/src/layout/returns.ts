@@ -28,7 +28,7 @@ import { hotReturns, loopBox, nearestReturns, smoothedPads } from "./hotreturns.
 import { controlledLines, gapsInLines, partsInLines, radioLines } from "./inlines.js";
 import { isolatorGaps } from "./isolators.js";
 import { rule } from "./rules.js";
-import { padBox, padExtent, sideOfPad } from "./slots.js";
+import { padBox, sideOfPad } from "./slots.js";
 
 /** How far the middle of a track keeps beside a switch node's or a controlled line's, in mm. */
 const BESIDE = 0.3;
@@ -119,7 +119,7 @@ function controlledPieces(board: BoardFile, geometry: CopperSettings["geometry"]
 
 /** A pad from end to end, as a track that is as wide. */
 function lengthwise(pad: PadInfo): Pick<Piece, "a" | "b" | "width"> {
-  const { x1, y1, x2, y2 } = padExtent(pad);
+  const { x1, y1, x2, y2 } = pad.box;
   const [x, y] = pad.at;
   return x2 - x1 > y2 - y1 ? { a: [x1, y], b: [x2, y], width: y2 - y1 } : { a: [x, y1], b: [x, y2], width: x2 - x1 };
 }
@@ -273,7 +273,7 @@ function betweenPads(board: BoardFile, part: FootprintInfo): Box | null {
   const body = boxOf([...boxCorners(outer), ...drawn]);
   const rowOn = (side: EdgeSide) =>
     part.pads.flatMap((pad) => {
-      const box = padExtent(pad);
+      const { box } = pad;
       return sideOfPad(part, pad) === side && insetsOf(box, outer)[side] < IN_ROW ? box : [];
     });
   const [left, top, right, bottom] = (["left", "top", "right", "bottom"] as const).map(rowOn);

@@ -36,7 +36,6 @@ export {
   movedBox,
   padAfter,
   padBox,
-  padExtent,
   partsOf as standingParts,
   ROTATIONS,
   sideOfPad,

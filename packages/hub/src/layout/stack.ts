@@ -18,7 +18,6 @@ import { outlineJoints } from "./edges.js";
 import { overlaps } from "./floorplan/boxes.js";
 import type { ClassRow, LayerPlan } from "./model.js";
 import { rule } from "./rules.js";
-import { padExtent } from "./slots.js";
 
 export interface BoardStack {
   copper: number;
@@ -186,7 +185,7 @@ function outerPads(footprint: FootprintInfo): PadInfo[] {
   const whole: { pad: PadInfo; box: Box }[] = [];
   const area = ({ size: [width, height] }: PadInfo) => width * height;
   for (const pad of wholePads(footprint).toSorted((a, b) => area(b) - area(a))) {
-    const box = padExtent(pad);
+    const { box } = pad;
     const isPiece = whole.some((other) => other.pad.number === pad.number && overlaps(other.box, box, 0));
     if (pad.type !== "np_thru_hole" && pad.number !== "" && !isPiece) whole.push({ pad, box });
   }

@@ -26,7 +26,6 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3, round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
 import { CARD_SOCKETS, withoutFreeSpace } from "../layout/edges.js";
-import { padExtent } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "./copies.js";
 
@@ -421,11 +420,14 @@ export function isFitted(footprint: FootprintInfo): boolean {
   return type !== "other" && !dnp && !excludeFromPos && !boardOnly;
 }
 
-/** Each pad's extent on the board. */
+/** Each pad's extent on the board. One that is turned by an odd angle takes the square that it fits in at any. */
 export const padBoxes = ({ pads }: FootprintInfo): { box: Box; copper: boolean }[] =>
-  pads.map((pad) => ({
-    box: padExtent(pad),
-    copper: pad.type !== "np_thru_hole" && pad.layers.some((layer) => layer.endsWith(".Cu")),
+  pads.map(({ at, angle, size, shape, box, type, layers }) => ({
+    box:
+      Math.round(angle) % 90 === 0 || shape === "custom"
+        ? box
+        : boxOf([...boxCorners(grow(boxOf([at]), Math.hypot(...size) / 2)), ...boxCorners(box)]),
+    copper: type !== "np_thru_hole" && layers.some((layer) => layer.endsWith(".Cu")),
   }));
 
 /** What is near the edges of a board as it is made. */

@@ -25,7 +25,7 @@ import { openingOps, walledNotes } from "@gavrovesk/hub/layout/place/walled";
 import { SupplyWay } from "@gavrovesk/hub/layout/place/wayin";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
-import { boxTaken, keptOff, offEdge, offPads, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
+import { boxTaken, keptOff, offEdge, offPads, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile, type PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -380,7 +380,7 @@ it("keeps parts out of cut-outs, and their pads as far off as copper must be, wh
       const { ops } = madeBy(blockOps(facts, planOf({ regions }), [], "r"));
       const offCopper = keptOff(tracksOn(board), { clearance: () => 0.2, edge });
       const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), { avoid: [], offCopper }).board;
-      const pads = ["U1", "R1"].flatMap((ref) => done.footprint(ref)!.pads.map(padExtent));
+      const pads = ["U1", "R1"].flatMap((ref) => done.footprint(ref)!.pads.map(({ box }) => box));
       return Math.min(...pads.map(({ x1, y1, x2, y2 }) => Math.max(13 - x2, x1 - 25, 7 - y2, y1 - 12)));
     };
     expect(off(0)).toBeCloseTo(least);
@@ -401,8 +401,8 @@ it("keeps pads as far from other parts' as the mains ask", () => {
     const rules = { clearance: (net: string | null) => (net === "L" ? need : 0.2), edge: 0 };
     const offCopper = offPads(offEdge(rules), board, rules);
     const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), { avoid: [], offCopper }).board;
-    const pads = ["U1", "C1", "C2"].flatMap((ref) => done.footprint(ref)!.pads.map(padExtent));
-    const live = padExtent(done.footprint("J1")!.pads[0]!);
+    const pads = ["U1", "C1", "C2"].flatMap((ref) => done.footprint(ref)!.pads.map(({ box }) => box));
+    const live = done.footprint("J1")!.pads[0]!.box;
     return Math.min(...pads.map((pad) => rectGap(pad, live)));
   };
   expect(gapAt(0.2)).toBeLessThan(2);
@@ -1178,7 +1178,7 @@ it.each(["planned", "free"])("stands the match of a %s module in the line from i
   expect(distance(pad("C1", "RF"), line[1]!)).toBeLessThan(2.5);
   expect(distance(pad("C2", "FEED"), line[2]!)).toBeLessThan(2.5);
   const way = { a: line[2]!, b: line[3]! };
-  const barring = ["C3", "C4"].filter((ref) => board.footprint(ref)!.pads.some((each) => cuts(way, padExtent(each))));
+  const barring = ["C3", "C4"].filter((ref) => board.footprint(ref)!.pads.some((each) => cuts(way, each.box)));
   expect(barring).toEqual([]);
 });
 
@@ -1845,7 +1845,7 @@ it.each([
     const [from, small, pin] = [pad("C12", "VIN1"), pad("C11", "VIN1"), pad("U1", "VIN1")];
     const way = { a: from, b: distance(from, small) < distance(from, pin) ? small : pin };
     const others = board.footprint("U1")!.pads.filter(({ net }) => net !== "VIN1");
-    expect(others.filter((each) => cuts(way, padExtent(each)))).toEqual([]);
+    expect(others.filter((each) => cuts(way, each.box))).toEqual([]);
   },
 );
 
@@ -1995,7 +1995,7 @@ it("leaves a converter's soft start and its input their straight ways", () => {
     ["C3", "SS", "U1"],
     ["C1", "VIN", "C2"],
   ] as const)
-    expect(others(net).filter((each) => cuts({ a: pad(ref, net), b: pad(to, net) }, padExtent(each)))).toEqual([]);
+    expect(others(net).filter((each) => cuts({ a: pad(ref, net), b: pad(to, net) }, each.box))).toEqual([]);
 });
 
 it.each([

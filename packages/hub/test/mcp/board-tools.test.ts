@@ -1,5 +1,6 @@
 // How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
 
+import { edgeFacts } from "@gavrovesk/hub/layout/edges";
 import { n } from "@gavrovesk/hub/layout/markdown";
 import {
   edges,
@@ -243,4 +244,16 @@ it("tells of a part over the edge, and of one that only its courtyard reaches pa
   expect(edges(board)).toMatch(
     /^Overhangs: left 0\.6 mm \(J2\)\.\nPast the edge with the courtyard alone: left 1 mm \(J1\)\.$/m,
   );
+});
+
+it("measures to all the copper of a custom pad, as an antenna has it, not to its anchor", () => {
+  const outline = `(gr_rect (start 0 0) (end 40 40) (layer "Edge.Cuts"))`;
+  const arm = 'smd custom (layers "F.Cu") (primitives (gr_line (start 0 0) (end 0 -8) (width 0.4)))';
+  const board = (y: number) => boardOf(outline, part("AE1", `20 ${y}`, ["ANT", "0 0", 1, arm]));
+  expect(near(board(20), [21, 13], 1)).toMatch(/^\| pad \| AE1\.1 \| .* \| 0\.8 \|$/m);
+  expect(partText(board(20), "AE1")).toContain("| 20, 20 | 1 × 8.7 |");
+  expect(edgeFacts(board(20)).candidates).toMatchObject([{ edge: "top", inset: 11.8, padsInside: true }]);
+  expect(edgeFacts(board(5)).candidates).toMatchObject([{ edge: "top", inset: -3.2, padsInside: false }]);
+  expect(edges(board(10))).toContain("there: top 1 (the nearest 1.8 mm inside).");
+  expect(edges(board(5))).toMatch(/there: top 1 \(reaching 3\.2 mm past it\)[\s\S]*Overhangs: top 3\.2 mm \(AE1\)\.$/m);
 });

@@ -1,12 +1,15 @@
 // One board file and what it holds. A `BoardFile` keeps the text and its tree and reads the rest from the tree each
 // time it is asked, so take the footprints once when you need them several times. KiCad 9 boards refer to nets by the
 // codes of a net table, KiCad 10 boards by name.
+
+import type { Box } from "@gavrovesk/protocol/box";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance, listsNamed, parseCst } from "../cst.js";
 import { properties } from "../schematic.js";
 import { numberOf } from "../util.js";
 import { type Syntax, syntaxOf } from "../versions.js";
 import { mentions } from "./find.js";
-import { type BoardLayers, canonicalLayers, copperLayers, IU_PER_MM, rotateIU, toIU } from "./units.js";
+import { padExtent } from "./padshape.js";
+import { type BoardLayers, canonicalLayers, copperLayers, onBoard } from "./units.js";
 
 export interface BoardNet {
   code: number;
@@ -44,7 +47,10 @@ export interface PadInfo {
   at: [x: number, y: number];
   /** The pad's own turn on the board. KiCad writes it with the footprint's included. */
   angle: number;
+  /** As its list has it: of a custom pad only that of its anchor, so measure to `box` instead. */
   size: [width: number, height: number];
+  /** Round its copper as it lies on the board, in mm. */
+  box: Box;
   /** Canonical names; wildcards such as *.Cu stay. */
   layers: string[];
   pinfunction?: string;
@@ -228,16 +234,20 @@ function padInfo(
   layer: (name: string) => string,
 ): PadInfo {
   const [number = "", type = "", shape = ""] = atomsOf(pad);
-  const size = atomsOf(child(pad, "size"));
-  const width = numberOf(size[0]);
+  const sides = atomsOf(child(pad, "size"));
+  const width = numberOf(sides[0]);
+  const size: PadInfo["size"] = [width, numberOf(sides[1], width)];
+  const centre = onBoard(at, angle, pointOf(pad, "at"));
+  const turn = numberOf(atomsOf(child(pad, "at"))[2]);
   const info: PadInfo = {
     number,
     net: netName(child(pad, "net"), nets),
     type,
     shape,
-    at: onBoard(at, angle, pointOf(pad, "at")),
-    angle: numberOf(atomsOf(child(pad, "at"))[2]),
-    size: [width, numberOf(size[1], width)],
+    at: centre,
+    angle: turn,
+    size,
+    box: padExtent(pad, centre, turn, size),
     layers: atomsOf(child(pad, "layers")).map(layer),
   };
   const pinfunction = firstOf(pad, "pinfunction");
@@ -245,16 +255,6 @@ function padInfo(
   if (pinfunction !== undefined) info.pinfunction = pinfunction;
   if (pintype !== undefined) info.pintype = pintype;
   return info;
-}
-
-/** Where a point of a footprint's own frame lies on the board, in mm, computed on whole nanometres as KiCad does. */
-export function onBoard(
-  at: readonly [x: number, y: number],
-  angle: number,
-  point: readonly [x: number, y: number],
-): [x: number, y: number] {
-  const [x, y] = rotateIU(toIU(point[0]), toIU(point[1]), angle);
-  return [(toIU(at[0]) + x) / IU_PER_MM, (toIU(at[1]) + y) / IU_PER_MM];
 }
 
 /** The net that the atoms of an item's net list name: code and name, a code alone, or a name alone. */

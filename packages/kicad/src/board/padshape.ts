@@ -1,10 +1,12 @@
 // Where a pad's copper is, as geometry that distances are measured from: points swollen by a radius. One point is a
 // disc, two are a stadium, three or more a filled polygon.
 
+import { type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
 import { numberOf } from "../util.js";
-import { type FootprintInfo, onBoard } from "./model.js";
+import type { FootprintInfo } from "./model.js";
+import { onBoard } from "./units.js";
 
 export interface CopperPart {
   /** In mm. */
@@ -26,6 +28,18 @@ export function padShape(footprint: Pick<FootprintInfo, "at" | "angle">, pad: Cs
   const at = atomsOf(child(pad, "at"));
   const centre = onBoard(footprint.at, footprint.angle, [numberOf(at[0]), numberOf(at[1])]);
   return placeShape(padShapeLocal(pad), centre, numberOf(at[2]));
+}
+
+const PLAIN: ReadonlySet<string | undefined> = new Set(["circle", "oval", "rect", "roundrect"]);
+
+/** The box round a pad's copper, by its place, turn and size on the board. */
+export function padExtent(pad: CstList, at: Readonly<Point>, angle: number, size: Readonly<Point>): Box {
+  // A large board has tens of thousands of pads: of nearly all, the size tells it without their copper's points.
+  if (angle % 90 === 0 && PLAIN.has(atomsOf(pad)[2]) && !child(child(pad, "drill") ?? pad, "offset")) {
+    const [w, h] = angle % 180 === 0 ? size : [size[1], size[0]];
+    return { x1: at[0] - w / 2, y1: at[1] - h / 2, x2: at[0] + w / 2, y2: at[1] + h / 2 };
+  }
+  return boxOfShape(placeShape(padShapeLocal(pad), at, angle));
 }
 
 /** A shape turned about its origin and moved to a point. */
@@ -89,22 +103,24 @@ export function padShapeLocal(pad: CstList): CopperShape {
 function roundRect(pad: CstList, offset: Readonly<Point>, w: number, h: number): CopperPart {
   const corners = atomsOf(child(pad, "chamfer"));
   const c = Math.min(w, h) * numberOf(firstOf(pad, "chamfer_ratio"));
+  const radius = Math.min(w, h) * Math.min(numberOf(firstOf(pad, "roundrect_rratio")), 0.5);
   if (corners.length > 0 && c > 0) {
     const l = offset[0] - w / 2;
     const r = offset[0] + w / 2;
     const t = offset[1] - h / 2;
     const b = offset[1] + h / 2;
+    const rounded = (x: number, y: number, quarter: number) =>
+      radius > 0 ? arc([x, y], radius, (quarter * Math.PI) / 2, ((quarter + 1) * Math.PI) / 2) : points([x, y]);
     // Round from the top left; a chamfered corner gives two points.
     const pts = [
-      ...(corners.includes("top_left") ? points([l, t + c], [l + c, t]) : points([l, t])),
-      ...(corners.includes("top_right") ? points([r - c, t], [r, t + c]) : points([r, t])),
-      ...(corners.includes("bottom_right") ? points([r, b - c], [r - c, b]) : points([r, b])),
-      ...(corners.includes("bottom_left") ? points([l + c, b], [l, b - c]) : points([l, b])),
+      ...(corners.includes("top_left") ? points([l, t + c], [l + c, t]) : rounded(l + radius, t + radius, 2)),
+      ...(corners.includes("top_right") ? points([r - c, t], [r, t + c]) : rounded(r - radius, t + radius, 3)),
+      ...(corners.includes("bottom_right") ? points([r, b - c], [r - c, b]) : rounded(r - radius, b - radius, 0)),
+      ...(corners.includes("bottom_left") ? points([l + c, b], [l, b - c]) : rounded(l + radius, b - radius, 1)),
     ];
     return { pts, radius: 0 };
   }
-  const radius = Math.min(w, h) * numberOf(firstOf(pad, "roundrect_rratio"));
-  return rectangle(offset, w, h, Math.min(radius, w / 2, h / 2));
+  return rectangle(offset, w, h, radius);
 }
 
 /** A rectangle whose corners are rounded by the radius. */
@@ -133,26 +149,30 @@ function customParts(pad: CstList, offset: [number, number], w: number, h: numbe
 
 function primitiveParts(item: CstList, offset: Readonly<Point>): CopperPart[] {
   const radius = numberOf(firstOf(item, "width")) / 2;
-  const filled = (firstOf(item, "fill") ?? "no") !== "no";
+  // Old files have no fill lists: a polygon is filled there, and other shapes are when they have no line.
+  const filled = (firstOf(item, "fill") ?? (item.name === "gr_poly" || radius === 0 ? "yes" : "no")) !== "no";
+  const closed = (pts: [number, number][]) =>
+    filled ? [{ pts, radius }] : strokes([...pts, ...pts.slice(0, 1)], radius);
   const point = (name: string) => pointIn(item, name, offset);
+  const drawn = () => ptsOf(child(item, "pts")).map(([x, y]): [number, number] => [x + offset[0], y + offset[1]]);
 
   switch (item.name) {
-    case "gr_poly": {
-      const pts = ptsOf(child(item, "pts") ?? item).map(([x, y]): [number, number] => [x + offset[0], y + offset[1]]);
-      return filled || pts.length > 2 ? [{ pts, radius }] : strokes(pts, radius);
-    }
+    case "gr_poly":
+      return closed(drawn());
+    case "gr_curve":
+      return strokes(bezier(drawn()), radius);
     case "gr_line":
       return [stroke(point("start"), point("end"), radius)];
     case "gr_rect": {
       const [x1, y1] = point("start");
       const [x2, y2] = point("end");
-      return [{ pts: points([x1, y1], [x2, y1], [x2, y2], [x1, y2]), radius }];
+      return closed(points([x1, y1], [x2, y1], [x2, y2], [x1, y2]));
     }
     case "gr_circle": {
       const centre = point("center");
       const end = point("end");
       const r = Math.hypot(end[0] - centre[0], end[1] - centre[1]);
-      return filled ? [{ pts: [centre], radius: r + radius }] : [{ pts: arc(centre, r, 0, 2 * Math.PI), radius }];
+      return filled ? [{ pts: [centre], radius: r + radius }] : strokes(arc(centre, r, 0, 2 * Math.PI), radius);
     }
     case "gr_arc": {
       const start = point("start");
@@ -177,6 +197,17 @@ function fineArc(start: Readonly<Point>, mid: Readonly<Point>, end: Readonly<Poi
   if (from(a0, angle(mid)) > from(a0, a1)) [a0, a1] = [a1, a0];
   if (a1 < a0) a1 += turn;
   return arc(centre, Math.hypot(start[0] - centre[0], start[1] - centre[1]), a0, a1);
+}
+
+/** A cubic Bézier curve as a polyline of 32 pieces. */
+export function bezier(control: [x: number, y: number][]): [x: number, y: number][] {
+  const [a, b, c, d] = control;
+  if (!a || !b || !c || !d) return control;
+  return Array.from({ length: 33 }, (_, i) => {
+    const [t, u] = [i / 32, 1 - i / 32];
+    const at = (axis: 0 | 1) => u ** 3 * a[axis] + 3 * u * t * (u * b[axis] + t * c[axis]) + t ** 3 * d[axis];
+    return [at(0), at(1)];
+  });
 }
 
 function arc([x, y]: Readonly<Point>, radius: number, from: number, to: number): [number, number][] {
@@ -210,6 +241,19 @@ function pointAt(list: CstList | undefined, offset: Readonly<Point>): [x: number
 }
 
 // Measuring
+
+export function boxOfShape(shape: CopperShape): Box {
+  const box = emptyBox();
+  for (const { pts, radius } of shape.parts) {
+    for (const [x, y] of pts) {
+      box.x1 = Math.min(box.x1, x - radius);
+      box.y1 = Math.min(box.y1, y - radius);
+      box.x2 = Math.max(box.x2, x + radius);
+      box.y2 = Math.max(box.y2, y + radius);
+    }
+  }
+  return box;
+}
 
 /** How far a point is from the copper, in mm; 0 on or inside it. */
 export function shapeDistance(shape: CopperShape, point: Readonly<Point>): number {

@@ -87,6 +87,16 @@ export function rotateIU(x: number, y: number, degrees: number): [x: number, y: 
   return [kiRound(x * cos + y * sin), kiRound(y * cos - x * sin)];
 }
 
+/** Where a point of a footprint's own frame lies on the board, in mm, computed on whole nanometres as KiCad does. */
+export function onBoard(
+  at: readonly [x: number, y: number],
+  angle: number,
+  point: readonly [x: number, y: number],
+): [x: number, y: number] {
+  const [x, y] = rotateIU(toIU(point[0]), toIU(point[1]), angle);
+  return [(toIU(at[0]) + x) / IU_PER_MM, (toIU(at[1]) + y) / IU_PER_MM];
+}
+
 // Layers
 
 /** The technical layers and their ids, in KiCad's order. */

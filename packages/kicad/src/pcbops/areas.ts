@@ -1,7 +1,7 @@
 // The layout operations that add and remove areas with rules, which KiCad holds as zones without copper: keepouts, rule
 // areas, and mounting holes with the keepout around them. Polygons are in whole nanometres.
 
-import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { distance, type NmPoint, segmentsCross } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, copperLayers, expandLayers, type FootprintInfo, ptsOf, rotateIU, toIU } from "../board.js";
@@ -168,13 +168,15 @@ function underPad(board: BoardFile, name: string, margin: number): Omit<RuleArea
       `${ref} has ${others.length + 1} pads numbered ${number}; the area under one of them needs points.`,
     );
   }
+  const said = `under ${ref}.${number} plus ${margin} mm`;
+  if (pad.shape === "custom") return { points: boxCorners(grow(pad.box, margin)).map(toPoint), said };
   const [x, y] = toPoint(pad.at);
   const [hw, hh] = pad.size.map((size) => size / 2 + margin) as [number, number];
   const points = boxCorners({ x1: toIU(-hw), y1: toIU(-hh), x2: toIU(hw), y2: toIU(hh) }).map((corner): NmPoint => {
     const [dx, dy] = rotateIU(...corner, pad.angle);
     return [x + dx, y + dy];
   });
-  return { points, said: `under ${ref}.${number} plus ${margin} mm` };
+  return { points, said };
 }
 
 /** Smaller areas, in nm², are none. */

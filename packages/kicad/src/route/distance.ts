@@ -1,8 +1,9 @@
 // How far pieces of copper are from each other, in mm. Copper is a `CopperShape`: points swollen by a radius.
 
-import { type Box, emptyBox } from "@gavrovesk/protocol/box";
 import { distance, dot, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { type CopperPart, type CopperShape, insidePolygon, segmentDistance } from "../board.js";
+
+export { boxOfShape } from "../board.js";
 
 /** Tracks and vias count as this much thinner than they are, in mm: copper that only grazes does not join. */
 const THINNER = 0.000001;
@@ -94,19 +95,6 @@ function partGap(p: CopperPart, q: CopperPart): number {
 
 const holdsSome = (p: CopperPart, q: CopperPart) =>
   p.pts.length > 2 && q.pts.some((point) => insidePolygon(point, p.pts));
-
-export function boxOfShape(shape: CopperShape): Box {
-  const box = emptyBox();
-  for (const { pts, radius } of shape.parts) {
-    for (const [x, y] of pts) {
-      box.x1 = Math.min(box.x1, x - radius);
-      box.y1 = Math.min(box.y1, y - radius);
-      box.x2 = Math.max(box.x2, x + radius);
-      box.y2 = Math.max(box.y2, y + radius);
-    }
-  }
-  return box;
-}
 
 /** A round piece of copper. */
 export const disc = (at: Point, radius: number): CopperShape => ({ parts: [{ pts: [at], radius }] });

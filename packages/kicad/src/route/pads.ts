@@ -107,7 +107,7 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       narrow: Math.min(...pad.size),
       whole: wholePad(pad, footprint),
       exposed: pad.type === "smd" && isExposed(pad, footprint),
-      across: acrossPad(list, pad, box),
+      across: acrossPad(pad),
       drill,
       hole: drill > 0 ? placeShape(oval(drill, across), pad.at, pad.angle) : null,
       ringless: drill > 0 ? ringlessOn(list, layers) : [],
@@ -116,9 +116,9 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
   });
 }
 
-/** How narrow a pad's copper is, which lies in this box. */
-export const acrossPad = (list: CstList, { size }: Pick<PadInfo, "size">, { x1, y1, x2, y2 }: Box): number =>
-  Math.min(...(atomsOf(list)[2] === "custom" ? [x2 - x1, y2 - y1] : size));
+/** How narrow a pad's copper is. */
+export const acrossPad = ({ shape, size, box: { x1, y1, x2, y2 } }: Pick<PadInfo, "shape" | "size" | "box">): number =>
+  Math.min(...(shape === "custom" ? [x2 - x1, y2 - y1] : size));
 
 function oval(width: number, height: number): CopperShape {
   if (width === height) return disc([0, 0], width / 2);

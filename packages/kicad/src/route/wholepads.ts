@@ -32,6 +32,7 @@ const piecesOf = once((pads: readonly PadInfo[]): ReadonlyMap<PadInfo, PadInfo> 
         ...first,
         at: onBoard([0, 0], own[0]!.angle, centreOf(box)),
         size: [box.x2 - box.x1, box.y2 - box.y1],
+        box: boxOf(pieces.flatMap((piece) => boxCorners(piece.box))),
       };
       if (pieces.length > 1) for (const piece of pieces) wholes.set(piece, whole);
     }

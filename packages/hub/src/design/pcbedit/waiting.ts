@@ -52,7 +52,7 @@ export function waitingRooms(board: BoardFile): Box[] {
 
 /** The box of a footprint's courtyards and pads; not every footprint has a courtyard. */
 function roomOf(board: BoardFile, footprint: FootprintInfo): Box {
-  const pads = footprint.pads.map(({ at, size }) => grow(boxOf([at]), Math.max(...size) / 2));
+  const pads = footprint.pads.map(({ box }) => box);
   const boxes = [...courtyards(board, [footprint]).map(({ box }) => box), ...pads];
   return boxOf([
     footprint.at,

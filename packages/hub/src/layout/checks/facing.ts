@@ -14,7 +14,7 @@ import { EDGE_SIDES, type EdgeSide, insetsOf, OUTWARDS, opposite } from "../floo
 import { isMatching, isRfPort } from "../roles/match.js";
 import { isBalun, isChip, isRfFilter } from "../roles/parts.js";
 import { isSupply, type NetPin, type NetTopology, partIs, pinsOfPart } from "../roles/topology.js";
-import { padAfter, padBox, padExtent, sideOfPad, turn } from "../slots.js";
+import { padAfter, padBox, sideOfPad, turn } from "../slots.js";
 import { type PlacementFacts, pinName, stands } from "./placed.js";
 import { isFarRound } from "./routing/farfed.js";
 import { copperByNet, partsOf } from "./survey.js";
@@ -173,7 +173,7 @@ const padOf = (part: FootprintInfo, { pin }: Led) => part.pads.find(({ number })
 /** The sides by which a line leaves its pad: at a corner there are two. */
 function waysOut(part: FootprintInfo, line: Led): EdgeSide[] {
   const pad = padOf(part, line);
-  const insets = insetsOf(padExtent(pad), padBox(part));
+  const insets = insetsOf(pad.box, padBox(part));
   const atCorner = EDGE_SIDES.filter((side) => insets[side] < FLUSH && insets[opposite(side)] >= FLUSH);
   return [sideOfPad(part, pad), ...atCorner];
 }

@@ -18,7 +18,7 @@ import { lengthWithLarge } from "../place/largebeside.js";
 import { leftUnlessNamed } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
 import { rule } from "../rules.js";
-import { type Area, boxTaken, drilledPads, padExtent } from "../slots.js";
+import { type Area, boxTaken, drilledPads } from "../slots.js";
 import { type PlacedAnew, radioFeeds } from "./feeds.js";
 import { type PlacementFacts, placementFacts, type Row } from "./placed.js";
 import { edgesOf, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
@@ -148,7 +148,7 @@ function liveIn(board: BoardFile, rows: readonly Row[]): NonNullable<FloorInput[
   const pads = [...padsByNet(board)].flatMap(([net, pads]) => (spacing.get(net) ? pads : []));
   return {
     parts: new Set(pads.map(({ part }) => part.reference)),
-    areas: pads.map((pad) => grow(padExtent(pad), spacing.get(pad.net!)!)),
+    areas: pads.map((pad) => grow(pad.box, spacing.get(pad.net!)!)),
   };
 }
 

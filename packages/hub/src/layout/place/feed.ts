@@ -9,7 +9,7 @@ import { WEIGHT } from "../blocks.js";
 import { partsOf } from "../checks.js";
 import { OUTWARDS, overlaps, rectGap } from "../floorplan/boxes.js";
 import type { NetPin } from "../roles.js";
-import { boardTest, inTheWay, type Pull, padExtent, sideOfPad, spotFor, turn } from "../slots.js";
+import { boardTest, inTheWay, type Pull, sideOfPad, spotFor, turn } from "../slots.js";
 import { placePart } from "./atpin.js";
 import { CORE_GAP, type Standing } from "./laying.js";
 import { antennasMatch, type LineRow, lineRow, ROW_FORMS, type RowForm } from "./line.js";
@@ -129,7 +129,7 @@ function gapToAntenna(progress: Progress, { net, at }: LineRow["end"]): number {
   const antenna = progress.shared.t.on(net).find((pin) => progress.stands(pin.ref));
   // The pad of a socket at the edge is 5 mm long.
   const pad = antenna && progress.footprints.get(antenna.ref)!.pads.find(({ number }) => number === antenna.pin);
-  return pad ? rectGap(boxOf([at]), padExtent(pad)) : 0;
+  return pad ? rectGap(boxOf([at]), pad.box) : 0;
 }
 
 /** Of rows in the order of preference, the first that ends about as near to its antenna as any. */

@@ -8,7 +8,7 @@ import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { cuts, overlaps, rectGap } from "../floorplan/boxes.js";
-import { type Blocker, holds, movedBox, padExtent, ROTATIONS, turn } from "../slots.js";
+import { type Blocker, holds, movedBox, ROTATIONS, turn } from "../slots.js";
 import type { Link } from "./hotloop.js";
 import type { Spot } from "./trial.js";
 
@@ -320,7 +320,7 @@ export function turnedPiece({ part, box }: Pick<Piece, "part" | "box">, rotation
     number: pad.number,
     net: pad.net,
     at: turned(pad.at),
-    box: boxTurned(padExtent(pad)),
+    box: boxTurned(pad.box),
   }));
   return { rotation, box: boxTurned(box), pads };
 }

@@ -6,7 +6,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { padExtent, ROTATIONS } from "../slots.js";
+import { ROTATIONS } from "../slots.js";
 import { turnedPiece } from "./laying.js";
 import type { Spot } from "./trial.js";
 
@@ -80,7 +80,7 @@ function standing({ part, box, lines }: RowPart, rotation: number, { along, dept
   const [near, far] = depths(turned.box);
   const least = Math.max(depths(region)[0], back + GAP) - near;
   const most = depths(region)[1] - far;
-  const wished = Math.max(least, ...lines.map(({ to, room }) => depths(padExtent(to))[1] + room - front));
+  const wished = Math.max(least, ...lines.map(({ to, room }) => depths(to.box)[1] + room - front));
   return {
     ref: part.reference,
     rotation,

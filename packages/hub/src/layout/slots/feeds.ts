@@ -7,7 +7,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { cuts, type Edge, OUTWARDS } from "../floorplan/boxes.js";
 import { shortestTree } from "../tree.js";
-import { type Parts, padBox, padExtent, sideOfPad } from "./taken.js";
+import { type Parts, padBox, sideOfPad } from "./taken.js";
 
 /** What the way round a feed and its chip costs, in mm. */
 export const WAY_ROUND = 10;
@@ -65,7 +65,7 @@ export function feedLines(
   const between = [...byNet.values()].flatMap((pads) =>
     shortestTree(pads.map(({ at }) => at)).map(([a, b]) => ({ a, b })),
   );
-  const pads = ends.flatMap((end) => end.pads.map(padExtent));
+  const pads = ends.flatMap((end) => end.pads.map(({ box }) => box));
   return pads.length > 0 ? { lines: [...through, ...between], pads } : null;
 }
 

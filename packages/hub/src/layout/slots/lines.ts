@@ -11,7 +11,7 @@ import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
 import { isCoil, toldOf } from "../roles/parts.js";
 import { acrossFeeds, type End, facing, feedsBeside, linesBeside } from "./feeds.js";
-import { isWithin, movedBox, nearest, type Parts, padExtent, SLACK, sideOfPad } from "./taken.js";
+import { isWithin, movedBox, nearest, type Parts, SLACK, sideOfPad } from "./taken.js";
 
 /** How far from its pin a part may go, in mm. */
 export const RADIUS = 12;
@@ -112,7 +112,7 @@ export function lineCosts(
     const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT, net: own.net }];
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
     drawn.push(...tied.filter(({ weight }) => weight > RETURN_WEIGHT));
-    const pads = part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned)));
+    const pads = part.pads.map((pad) => boxOf(boxCorners(pad.box).map(turned)));
     const all = boxOf(pads.flatMap(boxCorners));
     const linesAt = (at: Point) =>
       drawn.map(({ from, to, net }) => ({ a: to, b: [at[0] + from[0], at[1] + from[1]] as Point, net }));
@@ -165,9 +165,7 @@ function padsRound(
   const others = footprints.filter((other) => other !== part && isBeside(other));
   return others.flatMap((other) =>
     other.pads.flatMap((pad) =>
-      distance(pad.at, pin.at) < RADIUS
-        ? { net: pad.net, box: padExtent(pad), cost: other === owner ? BEHIND : CUT }
-        : [],
+      distance(pad.at, pin.at) < RADIUS ? { net: pad.net, box: pad.box, cost: other === owner ? BEHIND : CUT } : [],
     ),
   );
 }
@@ -175,10 +173,10 @@ function padsRound(
 /** The chip's pads that stand between one of its pins and a place beside it: a track there has to go round them. */
 export function padsBefore({ owner, pad: pin }: Served, to: Point): PadInfo[] {
   const [x, y] = OUTWARDS[sideOfPad(owner, pin)];
-  const { x1, y1, x2, y2 } = grow(padExtent(pin), TRACK);
+  const { x1, y1, x2, y2 } = grow(pin.box, TRACK);
   // It leaves the chip between the pin's neighbours.
   const from: Point = [pin.at[0] + (x * (x2 - x1)) / 2, pin.at[1] + (y * (y2 - y1)) / 2];
-  const isBefore = (pad: PadInfo) => cuts({ a: from, b: to }, grow(padExtent(pad), TRACK - SLACK));
+  const isBefore = (pad: PadInfo) => cuts({ a: from, b: to }, grow(pad.box, TRACK - SLACK));
   return owner.pads.filter((pad) => pad.number !== "" && pad.net !== pin.net && isBefore(pad));
 }
 
@@ -334,7 +332,7 @@ export const spreadingLines = (parts: Parts, part: FootprintInfo, stands: (chip:
 export const roomAtPins = ({ footprints }: Parts, stands: (chip: FootprintInfo) => boolean): Box[] =>
   footprints
     .filter((chip) => isIc(chip.reference) && chip.pads.length > FEW_PADS && stands(chip))
-    .flatMap((chip) => chip.pads.map((pad) => boxOf([...boxCorners(padExtent(pad)), outOf(chip, pad)])));
+    .flatMap((chip) => chip.pads.map((pad) => boxOf([...boxCorners(pad.box), outOf(chip, pad)])));
 
 /**
  * The first half of a line that begins at a chip and runs to one end of a part with two, as a crystal's through a coil.

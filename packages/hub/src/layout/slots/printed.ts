@@ -6,7 +6,6 @@ import { boardOutline, boxOf, courtyards, footprintChords } from "@gavrovesk/kic
 import { areaOf, type Box, boxCorners, boxesMeet, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { EDGE_SIDES, type EdgeSide, insetsOf, overlaps, SIDES } from "../floorplan/boxes.js";
-import { padExtent } from "./taken.js";
 
 /**
  * How far from an antenna's copper other parts and other copper still detune it, in mm: about as far as the outer edge
@@ -40,7 +39,7 @@ export function printedCopper(board: BoardFile, part: FootprintInfo): { copper: 
 /** The pads that lead to an antenna; those without a number are holes that it winds through. */
 function feeding({ pads }: FootprintInfo): Box[] {
   const numbered = pads.filter(({ number }) => number !== "");
-  return (numbered.length > 0 ? numbered : pads).map(padExtent);
+  return (numbered.length > 0 ? numbered : pads).map(({ box }) => box);
 }
 
 export interface Printed {
@@ -114,7 +113,7 @@ const AROUND_PADS = 1;
 
 /** A mounting hole needs no pour. */
 const joinedPads = (board: BoardFile): Box[] =>
-  board.footprints().flatMap(({ pads }) => pads.filter(({ net }) => net).map(padExtent));
+  board.footprints().flatMap(({ pads }) => pads.filter(({ net }) => net).map(({ box }) => box));
 
 /**
  * What a rule area may take of the room that an antenna needs free: up to the board's edge, and to parts that stand

@@ -86,24 +86,16 @@ const PAD_MARGIN = 0.5;
 const BODY_MARGIN = 0.25;
 const PAD_GROUP = 10;
 
-/** A pad's extent on the board; that of a pad at an odd angle is large enough for any. */
-export function padExtent({ at: [x, y], angle, size }: Pick<PadInfo, "at" | "angle" | "size">): Box {
-  const turned = ((Math.round(angle) % 180) + 180) % 180;
-  const diagonal = Math.hypot(...size);
-  const [width, height] = turned === 0 ? size : turned === 90 ? [size[1], size[0]] : [diagonal, diagonal];
-  return { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 };
-}
-
 /** The box round a part's pads. */
 export const padBox = ({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box =>
-  pads.length === 0 ? boxOf([at]) : boxOf(pads.map(padExtent).flatMap(boxCorners));
+  pads.length === 0 ? boxOf([at]) : boxOf(pads.flatMap(({ box }) => boxCorners(box)));
 
 /**
  * The side of its part that a pad is on, and its line leads out of. Where the first and the last pad of two rows lie at
  * the corners, as a module's do, they are on two sides, and lead out lengthwise.
  */
 export function sideOfPad(part: Pick<FootprintInfo, "pads" | "at">, pad: PadInfo): EdgeSide {
-  const [box, outer] = [padExtent(pad), padBox(part)];
+  const [box, outer] = [pad.box, padBox(part)];
   const insets = insetsOf(box, outer);
   // A pad as broad as its part, as a resistor's, is that end of it.
   const isEnd = insets.top + insets.bottom < ROUNDING;

@@ -145,14 +145,19 @@ export function edges(board: BoardFile): string {
   const parts = present(facts).filter(({ kind }) => kind !== "copper");
   const copper = [...groupBy(items, ({ edge }) => edge)].flatMap(([edge, all]) => {
     const depths = all.flatMap(({ kind, depth }) => (kind === "copper" ? depth : []));
-    return depths.length > 0 ? `${edge} ${depths.length} (the nearest ${mm(Math.min(...depths))} mm inside)` : [];
+    const nearest = Math.min(...depths);
+    const where = nearest < 0 ? `reaching ${mm(-nearest)} mm past it` : `the nearest ${mm(nearest)} mm inside`;
+    return depths.length > 0 ? `${edge} ${depths.length} (${where})` : [];
   });
   const bodyOver = ({ depth, body = depth }: NearEdgeItem) => (-body < ROUGHNESS ? 0 : -body);
   const roomOver = (part: NearEdgeItem) => (bodyOver(part) > 0 ? 0 : -part.depth);
-  const past = (over: (part: NearEdgeItem) => number) =>
+  const listed = new Set(parts.map(({ ref }) => ref));
+  // Such as an antenna that is nothing but its pads.
+  const bare = present(facts).filter(({ kind, ref }) => kind === "copper" && ref !== null && !listed.has(ref));
+  const past = (over: (part: NearEdgeItem) => number, from = parts) =>
     [
       ...groupBy(
-        parts.filter((part) => over(part) > 0),
+        from.filter((part) => over(part) > 0),
         ({ edge }) => edge,
       ),
     ]
@@ -161,7 +166,6 @@ export function edges(board: BoardFile): string {
           `${edge} ${mm(Math.max(...all.map(over)))} mm (${unique(all.map(({ ref }) => ref)).join(", ")})`,
       )
       .join("; ");
-  const listed = new Set(parts.map(({ ref }) => ref));
   const isNear = (part: FootprintInfo) => {
     const taken = courtyardOf(board, part) ?? padBox(part);
     return boxesMeet(taken, box) && Object.values(insetsOf(taken, box)).some((inset) => inset < NEAR);
@@ -183,7 +187,7 @@ export function edges(board: BoardFile): string {
     ),
     `Pads, tracks and vias there: ${copper.join("; ") || "none"}.`,
     `Also there, such as mounting holes and parts that aren’t fitted: ${firstFew(others, 20, ", ") || "none"}.`,
-    `Overhangs${ofBox && ", past that box"}: ${past(bodyOver) || "none"}.`,
+    `Overhangs${ofBox && ", past that box"}: ${past(bodyOver, [...parts, ...bare]) || "none"}.`,
     past(roomOver) && `Past the edge with the courtyard alone: ${past(roomOver)}.`,
   ]);
 }
@@ -241,8 +245,9 @@ const fnOf = ({ number: pin, pinfunction: fn = "" }: PadInfo) => drawnFn({ fn, p
 
 const padCells = (pad: PadInfo) => [fnOf(pad) || "—", pad.net ?? "—", place(pad.at), sizeOf(pad)];
 
-/** A pad's width and height as it lies on the board. */
-function sizeOf({ size: [width, height], angle }: PadInfo): string {
+/** A pad's width and height as it lies on the board; of a custom one those of all its copper. */
+function sizeOf({ size: [width, height], angle, shape, box }: PadInfo): string {
+  if (shape === "custom") return `${mm(box.x2 - box.x1)} × ${mm(box.y2 - box.y1)}`;
   const quarters = (((angle / 90) % 4) + 4) % 4;
   const lies = quarters % 2 === 1 ? [height, width] : [width, height];
   const turned = Number.isInteger(quarters) || width === height ? "" : ` turned ${mm(angle)}°`;
@@ -317,11 +322,10 @@ export function near(board: BoardFile, at: Point | null, r: number): string {
     const boxes = yards.get(reference);
     if (!boxes) note(distance(at, part.at), "part", reference, value, "—");
     else if (boxes.some((box) => toBox(box) <= r)) note(toCourtyard(board, part, at), "part", reference, value, "—");
-    const reach = (pad: PadInfo) => r + Math.hypot(...pad.size);
-    if (!pads.some((pad) => distance(at, pad.at) <= reach(pad))) continue;
+    if (!pads.some((pad) => toBox(pad.box) <= r)) continue;
     const lists = childrenOf(glance(part.node), "pad");
     for (const [i, pad] of pads.entries())
-      if (distance(at, pad.at) <= reach(pad))
+      if (toBox(pad.box) <= r)
         note(
           shapeDistance(padShape(part, lists[i]!), at),
           "pad",
