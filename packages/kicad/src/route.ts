@@ -115,4 +115,4 @@ export {
   type TrackSpec,
   type ViaSize,
 } from "./route/tracks.js";
-export { isExposed, wholePad, wholePads } from "./route/wholepads.js";
+export { isExposed, padArea, wholePad, wholePads } from "./route/wholepads.js";

@@ -1,5 +1,5 @@
 import { editItems } from "@gavrovesk/kicad/pcbops";
-import { clearanceHits, obstacles, outlinePolygon } from "@gavrovesk/kicad/route";
+import { clearanceHits, isExposed, obstacles, outlinePolygon } from "@gavrovesk/kicad/route";
 import { expect, test } from "vitest";
 import { boardOf, part } from "./copper.js";
 
@@ -32,4 +32,11 @@ test("an edge that a footprint draws around the parts is the board's; its cut-ou
   expect(() => draw(edge(-9))).toThrow("is drawn in the footprint J1");
   expect(outlinePolygon(boardOf(edge(5)))).toBeNull();
   expect(draw(edge(5)).copper).toBe(true);
+});
+
+test("the large pad under a chip is told by all its copper where it is drawn", () => {
+  const slug = 'smd custom (layers "F.Cu") (primitives (gr_rect (start -2 -2) (end 2 2) (width 0) (fill yes)))';
+  const pins = ["-3 -1", "-3 1", "3 -1", "3 1"].map((at): [string, string] => ["A", at]);
+  const chip = boardOf(part("U1", "0 0", ["GND", "0 0", 0.5, slug], ...pins)).footprint("U1")!;
+  expect(chip.pads.map((pad) => isExposed(pad, chip))).toEqual([true, false, false, false, false]);
 });

@@ -2,6 +2,7 @@
 // through whatever necks the tracks of this step and of later ones leave there.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { padArea } from "@gavrovesk/kicad/route";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -93,7 +94,7 @@ function footOf(
   isAsked: (pad: PadInfo) => boolean = () => true,
 ): Foot[] {
   const own = part.pads.filter(({ net }) => net === ground);
-  const pad = greatest(own.filter(isAsked), ({ size }) => size[0] * size[1]);
+  const pad = greatest(own.filter(isAsked), padArea);
   return pad && !own.some(({ type }) => type === "thru_hole") ? [{ ref: part.reference, pad, from, amps }] : [];
 }
 

@@ -2,7 +2,7 @@
 
 import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
-import { copperItems, wholePads } from "@gavrovesk/kicad/route";
+import { copperItems, padArea, wholePads } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { once } from "@gavrovesk/kicad/util";
 import { allZones, pours } from "@gavrovesk/kicad/zones";
@@ -183,8 +183,7 @@ const outerPadsOn = once((board: BoardFile) =>
  */
 function outerPads(footprint: FootprintInfo): PadInfo[] {
   const whole: { pad: PadInfo; box: Box }[] = [];
-  const area = ({ size: [width, height] }: PadInfo) => width * height;
-  for (const pad of wholePads(footprint).toSorted((a, b) => area(b) - area(a))) {
+  for (const pad of wholePads(footprint).toSorted((a, b) => padArea(b) - padArea(a))) {
     const { box } = pad;
     const isPiece = whole.some((other) => other.pad.number === pad.number && overlaps(other.box, box, 0));
     if (pad.type !== "np_thru_hole" && pad.number !== "" && !isPiece) whole.push({ pad, box });

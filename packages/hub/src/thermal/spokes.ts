@@ -4,7 +4,7 @@
 import { type BoardFile, expandLayers, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { unionArea } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, segmentShape } from "@gavrovesk/kicad/route";
+import { boxOfShape, padArea, segmentShape } from "@gavrovesk/kicad/route";
 import { fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
 import { type Pour, poursOf } from "@gavrovesk/kicad/zones";
 import { areaOf, boxCorners } from "@gavrovesk/protocol/box";
@@ -24,9 +24,7 @@ const SCRAP = 0.25;
 export function spokedLayers(board: BoardFile, footprint: FootprintInfo, number: string): string[] {
   const node = glance(footprint.node);
   const lists = childrenOf(node, "pad");
-  const areas = footprint.pads.map((pad) =>
-    pad.number === number && pad.type === "smd" ? pad.size[0] * pad.size[1] : 0,
-  );
+  const areas = footprint.pads.map((pad) => (pad.number === number && pad.type === "smd" ? padArea(pad) : 0));
   const largest = Math.max(...areas);
   const layers = footprint.pads.flatMap((pad, i) => {
     // It may be drawn in pieces.

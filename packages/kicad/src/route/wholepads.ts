@@ -1,7 +1,7 @@
 // Pads as they are soldered. KiCad draws the large pad under some chips as a field of small ones with one number: each
 // of them is narrow, and together they are one wide pad that takes vias.
 
-import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { type FootprintInfo, isCopper, onBoard, type PadInfo } from "../board.js";
 import { boxOf } from "../geometry.js";
@@ -84,18 +84,19 @@ export const wholePads = (footprint: Pick<FootprintInfo, "pads">): PadInfo[] => 
   ...new Set(footprint.pads.map((pad) => wholePad(pad, footprint))),
 ];
 
-const areaOfPad = ({ size: [w, h] }: PadInfo): number => w * h;
+/** That of a custom pad is its box's: its sizes are only those of its anchor. */
+export const padArea = ({ shape, size: [w, h], box }: PadInfo): number => (shape === "custom" ? areaOf(box) : w * h);
 
-const leastOf = once((pads: readonly PadInfo[]) => Math.min(...pads.map(areaOfPad)));
+const leastOf = once((pads: readonly PadInfo[]) => Math.min(...pads.map(padArea)));
 
 /** Whether it is the large pad under a small chip, or a piece of it, among pins of a quarter of its size or less. */
 export function isExposed(pad: PadInfo, footprint: Pick<FootprintInfo, "pads">): boolean {
   const { pads } = footprint;
   const whole = wholePad(pad, footprint);
-  const area = areaOfPad(whole);
+  const area = padArea(whole);
   // That of most pads is told without looking at the others.
   if (area < 4 * leastOf(pads)) return false;
   const others = pads.filter((other) => wholePad(other, footprint) !== whole);
-  const pins = others.filter((pin) => 4 * areaOfPad(pin) <= area);
+  const pins = others.filter((pin) => 4 * padArea(pin) <= area);
   return pins.length >= 4 && 2 * pins.length > others.length;
 }
