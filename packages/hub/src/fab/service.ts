@@ -289,7 +289,8 @@ export class FabOutputs {
 
   /**
    * The part numbers that an order would have for other values than their parts', those that only the board has, and
-   * those that it would lack; and the parts that it would leave off whatever their numbers. Null for bare boards, which are ordered without any, and where the design can't be read.
+   * those that it would lack; and the parts that it would leave off whatever their numbers. Null for bare boards, which
+   * are ordered without any, and where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);

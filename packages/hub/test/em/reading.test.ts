@@ -203,13 +203,14 @@ test.each([
 });
 
 test("where an antenna matches best is told beside its resonance, unless it is there", () => {
-  const told = (...impedances: string[]) => {
+  const told = (isOpen: boolean, ...impedances: string[]) => {
     const points = seenAs(...impedances);
-    return bestMatch({ points, curve: null, resonance: resonanceOf(points) });
+    return bestMatch({ points, curve: null, resonance: resonanceOf(points, isOpen) });
   };
-  expect(told("30 -40", "40 -20", "50 20")).toEqual({ f: 2.4e9, s11: expect.closeTo(-14.2, 1) });
-  expect(told("20 -40", "30 0", "40 45")).toBeNull();
-  expect(told("13 39", "19 56", "43 103")).toBeNull();
+  expect(told(false, "30 -40", "40 -20", "50 20")).toEqual({ f: 2.4e9, s11: expect.closeTo(-14.2, 1) });
+  expect(told(false, "20 -40", "30 0", "40 45")).toBeNull();
+  expect(told(false, "13 39", "19 56", "43 103")).toBeNull();
+  expect(told(true, "20 60", "30 50", "40 90"), "the sweep lacks the resonance").toBeNull();
 });
 
 test.each([

@@ -36,7 +36,7 @@ const AT_RESONANCE = 0.005;
 
 /**
  * Where S11 is lowest, in dB, if that isn't at the antenna's resonance: its reactance passes zero there, which may even
- * lie outside its −10 dB band.
+ * lie outside its −10 dB band. Null, too, where the sweep lacks the resonance: nothing tells of the best match then.
  */
 export function bestMatch({
   curve,
@@ -46,7 +46,8 @@ export function bestMatch({
   const { f, s11 } = curve ?? points;
   const powers = s11.map(([re, im]) => re * re + im * im);
   const i = powers.indexOf(Math.min(...powers));
-  if (resonance.reactive || i < 0 || Math.abs(f[i]! - resonance.f) <= AT_RESONANCE * resonance.f) return null;
+  if (resonance.reactive || resonance.edge || i < 0) return null;
+  if (Math.abs(f[i]! - resonance.f) <= AT_RESONANCE * resonance.f) return null;
   return { f: f[i]!, s11: rounded(10 * Math.log10(Math.max(powers[i]!, 1e-12)), 2) };
 }
 

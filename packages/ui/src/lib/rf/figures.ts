@@ -118,7 +118,7 @@ export function antennaFigures(result: AntennaResult): Figure[] {
 const resonanceFigure = ({ f, s11, edge, reactive }: Resonance): Figure => ({
   label: reactive ? "Best match" : "Resonance",
   value: `${formatQuantity(f, "Hz")} · ${levelText(s11)}${edge ? " · Edge" : ""}`,
-  ...(!reactive && { title: "Where the reactance passes zero" }),
+  ...(!reactive && !edge && { title: "Where the reactance passes zero" }),
   warn: edge,
 });
 
