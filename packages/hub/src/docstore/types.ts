@@ -31,7 +31,7 @@ export interface ChangeContext {
   by: Author;
   threadId: string | null;
   turnId: string | null;
-  /** The agent's call. */
+  /** The agent's call, if it is for this change. */
   toolId?: string;
 }
 

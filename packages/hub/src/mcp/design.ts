@@ -59,10 +59,16 @@ export function projectOf({ hub, threadId }: ToolContext): ChatProject {
 }
 
 /** Who makes a change of the project's documents, or starts a run: the chat's agent, in its live turn. */
-export function byAgent({ hub, threadId }: ToolContext): ChangeContext {
-  const toolId = writingCall(hub, threadId);
-  const by = { kind: "agent", threadId } as const;
-  return { by, threadId, turnId: hub.liveTurn(threadId), ...(toolId !== null && { toolId }) };
+export const byAgent = ({ hub, threadId }: ToolContext): ChangeContext => ({
+  by: { kind: "agent", threadId },
+  threadId,
+  turnId: hub.liveTurn(threadId),
+});
+
+/** The same for the change that a call is for: once that is written, the call counts as done, also if it is cut off. */
+export function byCall(chat: ToolContext): ChangeContext {
+  const toolId = writingCall(chat.hub, chat.threadId);
+  return { ...byAgent(chat), ...(toolId !== null && { toolId }) };
 }
 
 /** Where the chat reads the design. */

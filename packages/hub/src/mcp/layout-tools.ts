@@ -16,7 +16,7 @@ import { findItem, itemsOf, type LayoutEntry, type LayoutRecord } from "../layou
 import { within } from "../within.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";
 import { itemsNow } from "./conflicts.js";
-import { byAgent, projectOf, unchanged } from "./design.js";
+import { byCall, projectOf, unchanged } from "./design.js";
 import { checksView, groupCheck } from "./layout-tools/checks.js";
 import type { View } from "./layout-tools/format.js";
 import { classesView, decisionsView, groupsView, itemView, overview } from "./layout-tools/record.js";
@@ -123,7 +123,7 @@ const layoutEdit = tool(
   async (chat, { ops }) => {
     const { service, projectId, root } = await planOf(chat);
     const read = service.readBy(chat.threadId);
-    const outcome = await service.edit(projectId, ops, byAgent(chat), root);
+    const outcome = await service.edit(projectId, ops, byCall(chat), root);
     if (!outcome.ok) {
       const { conflicts, errors } = outcome;
       const [stale, unread] = [true, false].map((was) =>

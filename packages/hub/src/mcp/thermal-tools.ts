@@ -11,7 +11,7 @@ import { StackupError } from "../thermal/stack.js";
 import { within } from "../within.js";
 import { fail, inTheWay, text } from "./answers.js";
 import { withBoardNet } from "./board-tools/nets.js";
-import { byAgent, inChat, projectOf } from "./design.js";
+import { byAgent, byCall, inChat, projectOf } from "./design.js";
 import { READS, type ToolContext, tool, WRITES } from "./registry.js";
 import { describeEdit, outlivedText, refusedEdit } from "./sim-tools/describe.js";
 import { describeThermal } from "./thermal-tools/describe.js";
@@ -41,7 +41,7 @@ const setupEdit = tool(
     );
     const sim = await chat.hub.sim();
     const { root } = await inChat(chat);
-    const edit = await sim.edit(projectOf(chat).projectId, ops, byAgent(chat), root);
+    const edit = await sim.edit(projectOf(chat).projectId, ops, byCall(chat), root);
     if (!edit.ok) return refusedEdit(sim, chat.threadId, edit);
     const { said, kept } = describeEdit(edit, ops);
     const id = kept.find((one) => kindOf(one) === "thermal");

@@ -8,7 +8,7 @@ import { checksAnswer } from "@gavrovesk/hub/mcp/tools/checks";
 import { describeSheet } from "@gavrovesk/hub/mcp/tools/sheet";
 import { SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { kicadAt } from "../../../../testing/kicads.js";
 import { finding } from "../layout/checked.js";
@@ -369,4 +369,23 @@ test("a bench that others changed is changed only by a chat that has read it", a
   await set(bob, "2 V");
   expect(await ann.call("sim_bench_get", { id: "SB-1" })).toContain("2 V");
   expect(await set(ann, "6 V")).toMatch(/^SB-1 changed/);
+});
+
+test("a call that is cut off counts as done once it has written the change that it is for, but no sweep that still runs", async () => {
+  const { stage, threadId, call } = await chat();
+  const { hub } = stage;
+  const sim = await hub.sim();
+  vi.spyOn(sim, "whyUnswept").mockResolvedValue(null);
+  vi.spyOn(sim, "runWithin").mockResolvedValue(null);
+  const cutOff = async (name: string, input: object) => {
+    vi.spyOn(hub, "liveTurn").mockReturnValue(name);
+    hub.commit({ type: "TurnStarted", threadId, turnId: name });
+    hub.commit({ type: "ToolStarted", threadId, toolId: name, name: `mcp__vesk__${name}`, input, doing: null });
+    expect(await call(name, input)).toContain("SB-1");
+    hub.commit({ type: "TurnEnded", threadId, turnId: name, status: "interrupted" });
+    return stage.thread(threadId).items.findLast((item) => item.kind === "tool")?.state;
+  };
+  const bench = { name: "5 V", analysis: { kind: "op" } };
+  expect(await cutOff("sim_bench_edit", { ops: [{ op: "add", bench }] })).toBe("ok");
+  expect(await cutOff("sim_sweep", { bench: "SB-1", target: "R1", values: ["1k"] })).toBe("stopped");
 });

@@ -8,7 +8,7 @@ import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { authorPhrase } from "../../brief/markdown.js";
 import { bullets, lines } from "../answers.js";
 import { itemsNow } from "../conflicts.js";
-import { byAgent, projectOf, unchanged } from "../design.js";
+import { byCall, projectOf, unchanged } from "../design.js";
 import { TOOL_NAMES } from "../names.js";
 import type { ToolContext } from "../registry.js";
 import { itemView, whoFor } from "./items.js";
@@ -38,7 +38,7 @@ export async function briefOf(chat: ToolContext) {
 
     /** Fails with every reason when the change is refused. */
     async edit(ops: readonly BriefOp[]) {
-      const outcome = await service.edit(projectId, ops, { ...byAgent(chat), tools: TOOL_NAMES });
+      const outcome = await service.edit(projectId, ops, { ...byCall(chat), tools: TOOL_NAMES });
       if (outcome.ok) return outcome.changes.length > 0 ? outcome : unchanged(chat, outcome);
       const { conflicts, errors } = outcome;
       const now = conflicts.length > 0 ? { ...(await service.read(projectId)), who } : null;

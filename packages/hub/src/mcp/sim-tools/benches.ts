@@ -5,7 +5,7 @@ import { z } from "zod";
 import { benchOpSchema } from "../../sim/model/ops.js";
 import type { InChat, SimService } from "../../sim/service.js";
 import { fail, lines, text } from "../answers.js";
-import { byAgent, inChat, projectOf, table } from "../design.js";
+import { byCall, inChat, projectOf, table } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
 import {
   analysisLine,
@@ -96,7 +96,7 @@ export const benchEdit = tool(
   },
   async (chat, { ops }) => {
     const sim = await chat.hub.sim();
-    const edit = await sim.edit(projectOf(chat).projectId, ops, byAgent(chat));
+    const edit = await sim.edit(projectOf(chat).projectId, ops, byCall(chat));
     if (!edit.ok) return refusedEdit(sim, chat.threadId, edit);
     const { said, kept } = describeEdit(edit, ops);
     return text(`${said} (benches rev ${edit.rev}).${kept[0] ? ` Run with sim_run {bench: "${kept[0]}"}.` : ""}`);
