@@ -159,6 +159,8 @@ interface Boards {
  * fill and check after it.
  */
 const ROUTE_MS = 90_000;
+/** What a step that has to be drawn anew gets for that at least, also where its time is over. */
+const ANEW_MS = 30_000;
 
 /** Where nobody had the time to find out what closes a way, it may not be closed at all. */
 const cutShort = ({ nets }: RoutingStep, { routed }: WholeStep): string => {
@@ -258,8 +260,9 @@ async function draw(
   const tools = { route, redraw, without, specOf, freed, drops };
   const tried = await routeWithRoom(board, spec, settings, layout, tools, signal);
   // Other ways may have ended on a branch, and lead more through it than it was drawn for.
+  const anewBy = Math.max(spec.until!, Date.now() + ANEW_MS);
   const found = overloaded(tried.result, layout)
-    ? await routeWithRoom(board, withoutBranches(spec), settings, layout, tools, signal)
+    ? await routeWithRoom(board, { ...withoutBranches(spec), until: anewBy }, settings, layout, tools, signal)
     : tried;
   const sizes = geometryOf(unique(found.result.drawn.map(({ net }) => net)));
   const replaced = [...found.gone, ...givenTo(found.result.drawn)];
