@@ -216,10 +216,12 @@ async function withoutStart(
     const least = unit === "V" || unit === "A" ? SAME.least : 0;
     return Math.abs(one - other) <= least + SAME.share * Math.abs(one) ? id : [];
   });
+  // Without the other run nobody knows.
+  const depends = index?.ok ? "depends" : "may depend";
   const checks = done.checks.map((check) =>
     check.pass === null || settled.includes(check.measure)
       ? check
-      : { ...check, pass: null, text: `${check.text}, not judged: it depends on how the run starts` },
+      : { ...check, pass: null, text: `${check.text}, not judged: it ${depends} on how the run starts` },
   );
   return { ...done, checks, doubts };
 }
