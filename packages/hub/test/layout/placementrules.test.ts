@@ -392,6 +392,8 @@ describe("Placement", () => {
   ])("counts the supply pins that a capacitor stands at, also a converter's input, with one at %s", (x, expected) => {
     const parts = { U1: "10 10", U2: "10 25", U3: "30 10", C1: "12 25", C3: "12 10", C4: `${x} 10`, C5: "10 12" };
     expect(check("placement", gadget(parts), { classes }).fact("Supply pins")).toBe(expected);
+    const waiting = Object.fromEntries(Object.entries(parts).map(([ref, at]) => [ref, at.replace(" ", " 1")]));
+    expect(check("placement", gadget(waiting), { classes }).fact("Supply pins")).toMatch("4, 0 with");
   });
 
   it.each([

@@ -213,11 +213,12 @@ export const capsOn = ({ t }: Pick<PlacementFacts, "t">, rail: string): string[]
   );
 
 /** The supply pins at which any capacitor of their rail stands. */
-export function pinsWithCapacitor(scene: PlacementFacts): PinRef[] {
+export function pinsWithCapacitor(board: BoardFile, scene: PlacementFacts): PinRef[] {
   const { t, gap } = scene;
-  const byRail = groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net);
+  const placed = t.supplyPins.filter(({ ref }) => stands(board, ref));
+  const byRail = groupBy(placed, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net);
   return [...byRail].flatMap(([rail, pins]) => {
-    const caps = capsOn(scene, rail);
+    const caps = capsOn(scene, rail).filter((cap) => stands(board, cap));
     return pins.filter((pin) => caps.some((cap) => isServed({ d: placedApart(t, gap, pin, cap) })));
   });
 }

@@ -66,7 +66,7 @@ function findAll(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, propos
   const { t, roles } = placed;
   const counts = [...groupBy(roles, ({ role }) => role)].sort(([, a], [, b]) => b.length - a.length);
   out.fact("Roles", counts.map(([role, parts]) => `${parts.length} ${role}`).join(", ") || "none");
-  const near = pinsWithCapacitor(placed);
+  const near = pinsWithCapacitor(board, placed);
   out.fact(
     "Supply pins",
     `${capacitorPins(t).length}, ${near.length} with a capacitor within ${rule("LW-503").params.warn} mm`,
