@@ -10,7 +10,7 @@ const NO_POINT = "ngspice found no operating point";
 export const NO_START = `${NO_POINT}, so the run starts from a state that the circuit does not hold, and only what comes once it has settled is true. With uic it starts from 0 V`;
 
 const HELP =
-  "and what it takes for one does not stand still. A transient bench with uic shows where the circuit goes from 0 V or its initial conditions; a model without jumps and steep limits lets ngspice find the point";
+  "and leaving the circuit to settle led to none. A transient bench with uic shows where the circuit goes from 0 V or its initial conditions; a model without jumps and steep limits lets ngspice find the point";
 const ANALYSIS = /^\.(?:op|dc|ac|tran|noise)\b.*$/gim;
 /** ngspice lets a circuit settle with what its sources have at 0 s, also where their DC value is another. */
 const BEHIND_DC = /^([vi]\S*[ \t]+\S+[ \t]+\S+[ \t]+(?:dc[ \t]+)?[+-]?[\d.]\S*)[ \t].*$(?!\n\+)/gim;
