@@ -723,7 +723,8 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   });
   const differing = apart.map(({ ref, how }) => `${ref} (${how.join("; ")})`);
   const told = differing.length > 0 ? [`Board and schematic now differ in ${firstFew(differing, 8, ", ")}`] : [];
-  const then = thread.steps.find(({ commit }) => commit === target)?.at;
+  // The version that a turn started from is as old as the last change before it.
+  const then = at === 0 ? thread.runningSince : thread.steps.find(({ commit }) => commit === target)?.at;
   const planned = await plannedSince(hub, projectId, then).catch((error) => {
     logFailure("Comparing the layout plan after a chat's own restore")(error);
     return [];
@@ -740,7 +741,8 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
 }
 
 /** The items of the layout plan that were recorded after some time, for the design as it became then. */
-async function plannedSince(hub: Hub, projectId: string, then = Number.POSITIVE_INFINITY): Promise<string[]> {
+async function plannedSince(hub: Hub, projectId: string, then: number | null = null): Promise<string[]> {
+  if (then === null) return [];
   const { layout } = await (await hub.layout()).peek(projectId);
   // How far a routing step is follows the board.
   const kept = itemsOf(layout).filter(({ kind }) => kind !== "step" && kind !== "decision");

@@ -993,6 +993,38 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   expect(await refusal("start")).toBe("Not done: chat “Think.” is running on this project.");
 });
 
+it("names what a turn itself has planned for the design that it takes back, and not what was planned before", async () => {
+  const hang = [{ hang: "polite" as const }];
+  const scene = await stage({ watch: false, script: { turns: [hang, hang] } });
+  const { hub, projectId, root } = scene;
+  const facts = async () => ({ checks: { findings: [], problems: [] } });
+  vi.spyOn(hub, "walk").mockReturnValue({ facts, forget: () => {} } as unknown as Walk);
+  const threadId = hub.createThread(projectId);
+  const write = async (text: string) => {
+    const files = [{ path: "amp.kicad_pcb", data: text }];
+    await hub.writers.noting(threadId, root, () => writeFiles(root, files));
+    return ownStep(hub, threadId);
+  };
+  const plan = async (op: LayoutOp) =>
+    expect(await (await hub.layout()).edit(projectId, [op], PERSON_CONTEXT)).toMatchObject({ ok: true });
+  await hub.send(threadId, "Go.");
+  await write("5");
+  await plan({ op: "outline", shape: "rect", size: [40, 30], reason: "It fits" });
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+
+  await hub.send(threadId, "On.");
+  await write("4");
+  const back = "Back at the start of this turn.";
+  const counts = "DRC errors 0, opens 0";
+  expect(await hub.restoreOwn(threadId, "start")).toMatchObject({ ok: true, facts: [back, counts] });
+  await write("3");
+  await plan({ op: "outline", shape: "rect", size: [30, 30], reason: "A smaller try" });
+  expect(await hub.restoreOwn(threadId, "start")).toMatchObject({
+    facts: [back, counts, expect.stringMatching(/^The layout plan stays as it is, .*: outline\./)],
+  });
+});
+
 it("starts a revision beside the project with a version's design and the present documents", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
