@@ -3,9 +3,8 @@
 // track brings noise into them, and under a module it lies against its shield.
 
 import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo, sideLayer } from "@gavrovesk/kicad/board";
-import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { band, copperItems, placesOn, strip } from "@gavrovesk/kicad/route";
-import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
@@ -23,12 +22,12 @@ import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { padCopper } from "./checks/routing/lands.js";
 import { planeGap, planesOf, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { isCrystal } from "./classify/names.js";
-import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
 import { hotReturns, loopBox, nearestReturns, smoothedPads } from "./hotreturns.js";
 import { controlledLines, gapsInLines, partsInLines, radioLines } from "./inlines.js";
 import { isolatorGaps } from "./isolators.js";
 import { rule } from "./rules.js";
-import { padBox, sideOfPad } from "./slots.js";
+import { padBox } from "./slots.js";
+import { underModules } from "./undermodules.js";
 
 /** How far the middle of a track keeps beside a switch node's or a controlled line's, in mm. */
 const BESIDE = 0.3;
@@ -54,18 +53,6 @@ const LOOK = 1;
 const BELOW_NODE = 50;
 /** How far past a track's ends it does so, in mm: below the pads there. */
 const PAST = 1;
-/** How far a pad may stand back from its row, in mm. */
-const IN_ROW = 0.3;
-/** How many times its length a track counts under a module. */
-const UNDER = 20;
-/** The libraries that hold modules. */
-const MODULE = /^RF_(?:GPS|GSM|WiFi):|module/i;
-/** Those of sockets whose metal shell lies on the board. */
-const SOCKET = /^Connector_(?:USB|HDMI|Card):(?!.*vertical)/i;
-/** Those that hold chips. */
-const PACKAGE = /^Package_/;
-/** What KiCad's symbols say of motion sensors, whose makers ask for no tracks and vias below them. */
-const MOTION_SENSOR = /acceleromet|gyroscope|inertial|motion (?:sensor|tracking)|(?:orientation|vibration) sensor/i;
 
 /** All that tracks go round on some layers, though they may run there; `antennas` are the nets of the RF setups'. */
 export const tracksAvoid = (
@@ -226,64 +213,6 @@ export function quietAreas(
       .filter((layer) => on.includes(layer))
       .map((layer) => ({ net, also, layer, polygon: boxCorners(box), box }));
   });
-}
-
-/**
- * What lies under modules, sockets and motion sensors between their pads, on their own side: there only solder mask
- * keeps a track apart from shields and test pads. A socket lets its own nets pass, as its doubled lines meet there, and
- * so does a radio chip without a shield.
- */
-export function underModules(
-  board: BoardFile,
-  { geometry }: Pick<CopperSettings, "geometry">,
-  on: readonly string[],
-): (FilledArea & { module?: string })[] {
-  const radio = radioLines(board, geometry);
-  return board.footprints().flatMap((part) => {
-    const { reference, libId, side, pads, properties } = part;
-    const layer = sideLayer(side);
-    if (!on.includes(layer)) return [];
-    if (SOCKET.test(libId)) {
-      const box = betweenPads(board, part);
-      const also = unique(pads.flatMap(({ net }) => net ?? []));
-      return box ? { net: "", also, layer, polygon: boxCorners(box), box, module: reference, cost: UNDER } : [];
-    }
-    if (!isIc(reference)) return [];
-    const hasRadio = pads.some(({ net }) => net !== undefined && radio.has(net));
-    const isSensor = MOTION_SENSOR.test(properties.get("Description") ?? "");
-    const isModule = isSensor || MODULE.test(libId) || (hasRadio && !PACKAGE.test(libId));
-    // One on pin headers stands high enough.
-    const isFlat = pads.every(({ type, net = "" }) => type !== "thru_hole" || isGround(net));
-    const box = (isModule || hasRadio) && isFlat ? betweenPads(board, part) : null;
-    if (!box) return [];
-    // Tracks of a module's outer pins lead away from it; ground may lie under its shield.
-    const isBelow = ({ net = "", at }: PadInfo) => (isGround(net) && !isSensor) || boxHolds(box, at);
-    const inside = isModule ? pads.filter(isBelow) : pads;
-    const also = unique(inside.flatMap(({ net }) => net ?? []));
-    const area = { net: "", also, layer, polygon: boxCorners(box), box };
-    return isModule ? { ...area, module: reference, cost: UNDER } : area;
-  });
-}
-
-/** The room between the rows of a part's pads, up to the end of its body where it has no row; null for none. */
-function betweenPads(board: BoardFile, part: FootprintInfo): Box | null {
-  const outer = padBox(part);
-  const fab = new Set([part.side === "front" ? "F.Fab" : "B.Fab"]);
-  const drawn = footprintChords(part, fab, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
-  const body = boxOf([...boxCorners(outer), ...drawn]);
-  const rowOn = (side: EdgeSide) =>
-    part.pads.flatMap((pad) => {
-      const { box } = pad;
-      return sideOfPad(part, pad) === side && insetsOf(box, outer)[side] < IN_ROW ? box : [];
-    });
-  const [left, top, right, bottom] = (["left", "top", "right", "bottom"] as const).map(rowOn);
-  const inner = {
-    x1: left!.length > 0 ? Math.max(...left!.map(({ x2 }) => x2)) : body.x1,
-    y1: top!.length > 0 ? Math.max(...top!.map(({ y2 }) => y2)) : body.y1,
-    x2: right!.length > 0 ? Math.min(...right!.map(({ x1 }) => x1)) : body.x2,
-    y2: bottom!.length > 0 ? Math.min(...bottom!.map(({ y1 }) => y1)) : body.y2,
-  };
-  return inner.x1 < inner.x2 && inner.y1 < inner.y2 ? inner : null;
 }
 
 /**

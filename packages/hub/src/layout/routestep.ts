@@ -45,9 +45,10 @@ import { bareFields } from "./maskopenings.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
-import { betweenSides, tracksAvoid, underModules } from "./returns.js";
+import { betweenSides, tracksAvoid } from "./returns.js";
 import { rule } from "./rules.js";
 import { lightTaps, measuringTaps, tapsOn } from "./taps.js";
+import { underModules } from "./undermodules.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
 const COST: RouteStepSpec["cost"] = {

@@ -633,6 +633,13 @@ describe("The rules on routed copper", () => {
     ...[track("A", "0 0", "0 6", { width: 2 }), track("A", "0 0", "9 0")],
   ];
   const COIL = part("L1", "20 0", ["SW", "-2 0"], ["OUT", "2 0"]);
+  const BODY = '(fp_line (start -4 -4) (end 4 4) (layer "F.Fab"))';
+  /** Its tabs hold the shell behind its mouth. */
+  const SHELL = part("J1", "10 0", ["VBUS", "0 4"], ["GND", "-4 -1"], ["GND", "4 -1"]).replace(
+    '"L:P"',
+    `"Connector_USB:C" ${BODY}`,
+  );
+  const MODULE = part("U1", "10 0", ["A", "-8 0"], ["B", "8 0"]).replace("L:P", "RF_Module:M");
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
   /** The plane with a square hole round 5, 0, as KiCad writes it: one ring that runs to the hole and back. */
@@ -771,6 +778,10 @@ describe("The rules on routed copper", () => {
     [607, "between the pads of a part in a feed", [SIGNAL, row("rf", "rf", ["RF", "ANT"])], [part("R1", "20 0", ["RF", "-1 0"], ["ANT", "1 0"]), track("A", "20 -5", "20 5")], "warning R1 between ANT and RF: 1 net runs under R1 between ANT and RF: A on F.Cu."],
     [607, "a layer below it, beside it, and between those of a part from the feed to ground", [SIGNAL, row("rf", "rf", ["RF", "ANT"])], [part("R1", "20 0", ["RF", "-1 0"], ["ANT", "1 0"]), part("C1", "30 0", ["RF", "-1 0"], ["GND", "1 0"]), track("A", "20 -5", "20 5", { layer: "B.Cu" }), track("A", "15 2", "30 2"), track("A", "30 2", "30 -5")]],
     [607, "the coil's other net there, and another below", [SIGNAL, row("sw", "switching", ["SW"])], [COIL, track("OUT", "20 0", "22 0"), track("A", "20 -5", "20 5", { layer: "In1.Cu" })]],
+    [607, "between a socket's shell and the board's edge", [SIGNAL], [SHELL, track("A", "0 -3", "20 -3")], "warning the metal shell of J1: 1 net runs under the metal shell of J1: A on F.Cu."],
+    [607, "the socket's own line there, ground, and others beside it and on its other side", [SIGNAL, row("bus", "signal", ["VBUS"]), row("gnd", "ground", ["GND"])], [SHELL, ...["VBUS", "GND"].map((net) => track(net, "0 -3", "20 -3")), track("A", "0 -5", "20 -5"), track("A", "0 -3", "20 -3", { layer: "B.Cu" })]],
+    [607, "from a module's pad to a via below it", [SIGNAL], [MODULE, track("A", "2 0", "4 0")]],
+    [607, "from a module's pad to its other side", [SIGNAL], [MODULE, track("A", "2 0", "18 0")], "warning module U1: 1 net runs under module U1: A on F.Cu."],
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
     [601, "a motor's way back, whose current nobody has recorded", MOTOR, motor(track("GND", "0 0", "20 0")), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 3 A; IPC-2221 needs 0.9 mm for a rise of 20 °C."],
     [601, "the same while it leads nowhere", MOTOR, motor(track("GND", "0 0", "5 0"))],

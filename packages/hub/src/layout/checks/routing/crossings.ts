@@ -1,14 +1,15 @@
-// Whether a net runs under a crystal, a switch node or a part in a controlled line (LW-607).
+// Whether a net runs under a crystal, a switch node, a part in a controlled line, a module or a socket's shell (LW-607).
 
 import { type BoardFile, copperLayers, segmentDistance, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds, fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { lengthWithin } from "@gavrovesk/kicad/steproute";
 import { zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
@@ -18,15 +19,20 @@ import type { BoardSide, ClassRow } from "../../model.js";
 import { isCoil } from "../../roles/parts.js";
 import { FEEDBACK } from "../../roles/passives.js";
 import { padBox } from "../../slots.js";
+import { underModules } from "../../undermodules.js";
 import { padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
-import { copperOf, type Routed, type Seg, samples } from "./nets.js";
+import { copperOf, type Routed, type RoutedNet, type Seg, samples } from "./nets.js";
 import { referenceLayers } from "./planes.js";
 
 type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
 
 /** In mm. */
 const STEP = 0.25;
+/** How far a track may lead under a module from each of its own pads there, to a via, in mm. */
+const WAY_OUT = 3;
+/** How far any other may reach under a part's edge, in mm. */
+const TOUCH = 0.5;
 
 type Piece = Omit<Seg, "isArc">;
 
@@ -145,15 +151,33 @@ export function runsUnder(board: BoardFile, lineOf: LineOf): (seg: Piece, own: s
   };
 }
 
+/** Where nets run under modules, motion sensors and the shells of sockets, which the router leads them round. */
+function underParts(board: BoardFile, lineOf: LineOf, nets: readonly RoutedNet[]) {
+  const areas = underModules(board, { geometry: lineOf }, copperLayers(board.layers.copper));
+  return nets.flatMap(({ name, segs, pads }) =>
+    areas.flatMap((area) => {
+      const { called, module, layer, box } = area;
+      if (called === undefined || isGround(name)) return [];
+      const near = segs.filter((seg) => seg.layer === layer && boxesMeet(box, extent(seg)));
+      const lengths = near.map(({ a, b }) => lengthWithin(name, [{ layer, points: [a, b] }], [area]));
+      const own = pads.filter(({ part }) => part.reference === module).length;
+      const first = near[lengths.findIndex((length) => length > 0)];
+      return first && sum(lengths) > Math.max(own * WAY_OUT, TOUCH) ? { name, at: first.a, layer, what: called } : [];
+    }),
+  );
+}
+
 export function underCrystals(out: Verdicts, { board, layout, nets, rows }: Routed) {
-  const above = runsUnder(board, (net) => {
+  const lineOf: LineOf = (net) => {
     const { kind = null, target } = rows.get(net) ?? {};
     return { kind, controlled: Boolean(target) };
-  });
-  const found = nets.flatMap(({ name, segs }) => {
+  };
+  const above = runsUnder(board, lineOf);
+  const crossing = nets.flatMap(({ name, segs }) => {
     const seg = segs.find((each) => above(each, name));
     return seg ? { name, at: seg.a, layer: seg.layer, what: above(seg, name)! } : [];
   });
+  const found = [...crossing, ...underParts(board, lineOf, nets)];
   for (const [what, under] of groupBy(found, (each) => each.what))
     tellOnce(out, layout, ["LW-607", what], under, (left) => {
       const tracks = left.map(({ name, layer }) => `${name} on ${layer}`);
