@@ -781,7 +781,7 @@ describe("The rules on routed copper", () => {
     [607, "between a socket's shell and the board's edge", [SIGNAL], [SHELL, track("A", "0 -3", "20 -3")], "warning the metal shell of J1: 1 net runs under the metal shell of J1: A on F.Cu."],
     [607, "the socket's own line there, ground, and others beside it and on its other side", [SIGNAL, row("bus", "signal", ["VBUS"]), row("gnd", "ground", ["GND"])], [SHELL, ...["VBUS", "GND"].map((net) => track(net, "0 -3", "20 -3")), track("A", "0 -5", "20 -5"), track("A", "0 -3", "20 -3", { layer: "B.Cu" })]],
     [607, "from a module's pad to a via below it", [SIGNAL], [MODULE, track("A", "2 0", "4 0")]],
-    [607, "from a module's pad to its other side", [SIGNAL], [MODULE, track("A", "2 0", "18 0")], "warning module U1: 1 net runs under module U1: A on F.Cu."],
+    [607, "from a module's pad to its other side", [SIGNAL], [MODULE, ...path("A", "2 0", "4 0", "18 0")], "warning module U1: 1 net runs under module U1: A on F.Cu."],
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
     [601, "a motor's way back, whose current nobody has recorded", MOTOR, motor(track("GND", "0 0", "20 0")), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 3 A; IPC-2221 needs 0.9 mm for a rise of 20 °C."],
     [601, "the same while it leads nowhere", MOTOR, motor(track("GND", "0 0", "5 0"))],

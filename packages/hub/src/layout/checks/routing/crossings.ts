@@ -11,7 +11,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isCrystal, pinFn } from "../../classify/names.js";
 import { gapsInLines, type LineOf } from "../../inlines.js";
@@ -29,9 +29,9 @@ type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
 
 /** In mm. */
 const STEP = 0.25;
-/** How far a track may lead under a module from each of its own pads there, to a via, in mm. */
-const WAY_OUT = 3;
-/** How far any other may reach under a part's edge, in mm. */
+/** How far from the middle of its own pad a track may lead under a module, as to a via, in mm. */
+const WAY_OUT = 4;
+/** How far another may reach under a part's edge, in mm. */
 const TOUCH = 0.5;
 
 type Piece = Omit<Seg, "isArc">;
@@ -158,11 +158,12 @@ function underParts(board: BoardFile, lineOf: LineOf, nets: readonly RoutedNet[]
     areas.flatMap((area) => {
       const { called, module, layer, box } = area;
       if (called === undefined || isGround(name)) return [];
-      const near = segs.filter((seg) => seg.layer === layer && boxesMeet(box, extent(seg)));
+      const own = pads.filter(({ part }) => part.reference === module);
+      const isWayOut = ({ a, b }: Seg) => own.some(({ at }) => [a, b].every((end) => distance(at, end) < WAY_OUT));
+      const near = segs.filter((seg) => seg.layer === layer && boxesMeet(box, extent(seg)) && !isWayOut(seg));
       const lengths = near.map(({ a, b }) => lengthWithin(name, [{ layer, points: [a, b] }], [area]));
-      const own = pads.filter(({ part }) => part.reference === module).length;
       const first = near[lengths.findIndex((length) => length > 0)];
-      return first && sum(lengths) > Math.max(own * WAY_OUT, TOUCH) ? { name, at: first.a, layer, what: called } : [];
+      return first && sum(lengths) > TOUCH ? { name, at: first.a, layer, what: called } : [];
     }),
   );
 }
