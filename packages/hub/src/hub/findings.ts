@@ -28,6 +28,7 @@ import { knownChecks } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
 import { isNetConflict, isRenaming, renamedNets } from "../kicad/renamed.js";
 import { namedOhms } from "../layout/classify/rows.js";
+import { SHELL_OF } from "../layout/undermodules.js";
 import { within } from "../within.js";
 import { oldFillErrors } from "./oldfills.js";
 
@@ -48,6 +49,8 @@ export interface DesignFindings {
   offTarget: number;
   /** The nets whose copper doesn't carry the recorded currents: a warning of the layout's. */
   overloaded: readonly string[];
+  /** The nets whose tracks only solder mask keeps off a socket's metal shell. */
+  shells: readonly { shell: string; nets: readonly string[] }[];
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
   /** Pins with a net that have no pad, since their parts' footprints lack it: no update of the board connects them. */
@@ -84,7 +87,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
   const known = await checksNow(hub, projectId);
   const [
-    { errors, named, offTarget, overloaded },
+    { errors, named, offTarget, overloaded, shells },
     { findings: drc, oldFills },
     choices,
     questions,
@@ -121,6 +124,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     named,
     offTarget,
     overloaded,
+    shells,
     conflicts,
     noPads,
     choices,
@@ -178,9 +182,9 @@ async function checkErrors(
   hub: Hub,
   projectId: string,
   { root, design, kicad, runs }: ChecksNow,
-): Promise<Pick<DesignFindings, "errors" | "named" | "offTarget" | "overloaded">> {
+): Promise<Pick<DesignFindings, "errors" | "named" | "offTarget" | "overloaded" | "shells">> {
   const errors = kicadErrors(design, runs);
-  const none = { named: null, offTarget: 0, overloaded: [] };
+  const none = { named: null, offTarget: 0, overloaded: [], shells: [] };
   if (design.pcb === null) return { errors, ...none };
   // Whoever asks for these has the KiCad of the board's version run both, unless they are known. One that fails has not
   // run.
@@ -215,8 +219,8 @@ async function checkErrors(
   );
   const weak = within(
     hits.then(
-      (found) => overloadedNets(found ?? []),
-      () => [],
+      (found) => ({ overloaded: overloadedNets(found ?? []), shells: netsUnderShells(found ?? []) }),
+      () => null,
     ),
     RULES_MS,
   );
@@ -225,9 +229,14 @@ async function checkErrors(
     errors: errors.set("Layout rules", layout!).set("Impedance", impedance!),
     named: await named,
     offTarget: (await off) ?? 0,
-    overloaded: (await weak) ?? [],
+    ...((await weak) ?? { overloaded: [], shells: [] }),
   };
 }
+
+export const netsUnderShells = (hits: readonly RuleHit[]): DesignFindings["shells"] =>
+  hits.flatMap(({ rule, target, names = [], waived }) =>
+    rule === "LW-607" && target.startsWith(SHELL_OF) && waived === null ? { shell: target, nets: names } : [],
+  );
 
 /**
  * Rules that rest on practice only warn. Of what they say beside a net's tracks and vias, that of its pours is of the

@@ -23,6 +23,8 @@ const UNDER = 20;
 const MODULE = /^RF_(?:GPS|GSM|WiFi):|module/i;
 /** Those of sockets whose metal shell lies on the board. */
 const SOCKET = /^Connector_(?:USB|Card|Video):(?!.*vertical)/i;
+/** How a finding under one begins to name it. */
+export const SHELL_OF = "the metal shell of ";
 /** Those that hold chips. */
 const PACKAGE = /^Package_/;
 /** What KiCad's symbols say of motion sensors, whose makers ask for no tracks and vias below them. */
@@ -50,7 +52,7 @@ export function underModules(board: BoardFile, { geometry }: { geometry: LineOf 
       const box = shellOf(board, part) ?? betweenPads(board, part);
       if (!box) return [];
       const also = unique(pads.flatMap(({ net }) => net ?? []));
-      const called = `the metal shell of ${reference}`;
+      const called = `${SHELL_OF}${reference}`;
       return { net: "", also, layer, polygon: boxCorners(box), box, module: reference, called, cost: UNDER };
     }
     if (!isIc(reference)) return [];

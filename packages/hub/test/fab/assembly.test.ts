@@ -24,7 +24,13 @@ import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/
 import { finding, veskFinding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
 import { sha256 } from "@gavrovesk/hub/files";
-import { type DesignCheck, type ErrorCount, impedanceFaults, overloadedNets } from "@gavrovesk/hub/hub/findings";
+import {
+  type DesignCheck,
+  type ErrorCount,
+  impedanceFaults,
+  netsUnderShells,
+  overloadedNets,
+} from "@gavrovesk/hub/hub/findings";
 import { givenClasses } from "@gavrovesk/hub/layout/walk/project";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -506,6 +512,7 @@ describe("the order notes", () => {
       named: [],
       offTarget: 0,
       overloaded: [],
+      shells: [],
       conflicts: 0,
       noPads: { count: 0, refs: [] },
       choices: [],
@@ -609,6 +616,7 @@ Before ordering
       named: [],
       offTarget: 0,
       overloaded: [],
+      shells: [],
       noPads: { count: 0, refs: [] },
       unchecked: [],
       unmade: [],
@@ -746,12 +754,19 @@ Before ordering
       { ...hit, rule: "LW-608", target: "VIN", waived: "LD-1" },
       { ...hit, target: "A drop", on: "A" },
       { ...hit, target: "VIN pour", on: "VIN" },
+      { ...hit, rule: "LW-607", target: "the metal shell of J5", names: ["VIN"] },
+      { ...hit, rule: "LW-607", target: "crystal Y1", names: ["SDA"] },
     ];
-    const warned = { ...input.design!, analyses: [warm], overloaded: overloadedNets(hits) };
-    expect(orderNotes({ ...input, design: warned }).missing.slice(0, 2)).toEqual([
+    const ofLayout = { overloaded: overloadedNets(hits), shells: netsUnderShells(hits) };
+    const warned = { ...input.design!, analyses: [warm], ...ofLayout };
+    expect(orderNotes({ ...input, design: warned }).missing.slice(0, 3)).toEqual([
       {
         text: "Tracks, vias or pours too small for the recorded currents: VBUS, VIN (Review).",
         short: "Too thin for its current: VBUS, VIN · Review",
+      },
+      {
+        text: "Only solder mask keeps VIN off the metal shell of J5 (Review). Draw the tracks there anew, round it.",
+        short: "VIN under the metal shell of J5 · Review",
       },
       { text: "With a warning: TH-1 Busy, Max 106 °C (Simulate).", short: "TH-1 warns · Max 106 °C · Simulate" },
     ]);

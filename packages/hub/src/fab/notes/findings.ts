@@ -55,6 +55,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     errors,
     offTarget,
     overloaded,
+    shells,
     conflicts,
     noPads,
     choices,
@@ -105,6 +106,12 @@ export function designFaults(form: Form, input: NotesInput): void {
     const seen = CHECKS["Layout rules"];
     const text = `Tracks, vias or pours too small for the recorded currents: ${firstFew(overloaded, NETS_NAMED, ", ")}`;
     todo(form, `${text} (${place(input, ...seen)}).`, `Too thin for its current: ${fewOf(overloaded)} · ${seen[0]}`);
+  }
+  for (const { shell, nets } of shells) {
+    const text = `Only solder mask keeps ${firstFew(nets, NETS_NAMED, ", ")} off ${shell}`;
+    const advice = "Draw the tracks there anew, round it.";
+    const seen = CHECKS["Layout rules"];
+    todo(form, `${text} (${place(input, ...seen)}). ${advice}`, `${fewOf(nets)} under ${shell} · ${seen[0]}`);
   }
   if (conflicts > 0) {
     const text = `The board is connected otherwise than its schematic: ${plural(conflicts, "warning")} of the DRC`;
