@@ -858,6 +858,23 @@ describe("Placement", () => {
     expect(said).toEqual([[], ["info R1: R1 (pull) is 26.0 mm from U2 SDA."]]);
   });
 
+  it("calls a gate's zener diode a clamp", () => {
+    const netlist = netlistOf({
+      GATE: "Q1.1:G:input D2.2:A R1.1",
+      "+24V": "Q1.3:S D2.1:K",
+      OUT: "Q1.2:D",
+      GND: "R1.2",
+    });
+    const board = boardOf(
+      part("Q1", "0 0", ["GATE", "0 0"], ["OUT", "0 2"], ["+24V", "0 4"]),
+      part("D2", "30 0", ["+24V", "0 0"], ["GATE", "0 2"]),
+      part("R1", "3 0", ["GATE", "0 0"], ["GND", "0 2"]),
+    );
+    expect(check("placement", { netlist, board }).said(512)).toEqual([
+      expect.stringMatching(/^info D2: D2 \(clamp\) is .* mm from Q1 G\.$/),
+    ]);
+  });
+
   it("lets a thermistor stand where it measures", () => {
     const said = (ref: string) => {
       const netlist = netlistOf({

@@ -6,7 +6,7 @@ import { trackWays } from "@gavrovesk/kicad/netpath";
 import { once } from "@gavrovesk/kicad/util";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -549,6 +549,8 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
   for (const { ref, role, net, anchor, planned, pin, near } of serving(scene, "pull", "series", "filter")) {
     // A thermistor stands where it measures.
     if (partIs(scene.t, ref, isThermometer)) continue;
+    // A gate's zener diode stands where its resistor would.
+    const called = role === "pull" && prefixOf(ref) === "D" ? "clamp" : role;
     const own = pinsOfPart(scene.t, ref).find((each) => each.net === net);
     const at = own && scene.pad(ref, own.pin);
     if (!own || !pin || !at || !near || (role === "pull" && !planned && fromLine(scene, ref, net) <= max)) continue;
@@ -556,7 +558,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     if (pins && (role === "filter" || pins.every(({ node }) => node.type === "input"))) {
       const across = fartherPin(scene, ref, pins);
       if (across && across.d > max)
-        out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d, max)} from ${pinText(scene, across.pin)}.`, {
+        out.hit("LW-512", ref, `${ref} (${called}) is ${tenths(across.d, max)} from ${pinText(scene, across.pin)}.`, {
           severity: "info",
           at: across.at,
           off: across.d,
@@ -579,7 +581,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
         off: d,
       });
     else {
-      const text = `${ref} (${role}) is ${tenths(d, max)} from ${pinText(scene, anchor)}.`;
+      const text = `${ref} (${called}) is ${tenths(d, max)} from ${pinText(scene, anchor)}.`;
       out.hit("LW-512", ref, text, { severity: "info", at: near.at, off: d });
     }
   }
