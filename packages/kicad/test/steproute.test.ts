@@ -1362,6 +1362,10 @@ test("what other copper of its net leads to already is left out of a way", () =>
   expect(left(past, track("A", "0 0", "16 0", { width: 0.1 }))).toEqual(whole);
   expect(left(past, track("A", "10 0", "16 0"))).toEqual(whole);
   expect(left(past, track("A", "0 0", "20 0"))).toEqual([]);
+  // It runs along one, beside the middle of that.
+  const along = round([0, 0], [0, 2.9], [12, 2.9], [12, -2], [18, -2], [20, 0]);
+  const bow = [track("A", "0 0", "-3 0"), track("A", "-3 0", "-3 3"), track("A", "-3 3", "15 3", { width: 0.5 })];
+  expect(left(along, ...bow)).toEqual([["the track at 12, 3", "U3.1", [[12, 3], [12, 2.9], [12, -2], [18, -2], [20, 0]]]]); // biome-ignore format: a line's ends
   // It runs over the pad between its ends, beside the middle of that.
   const over = round([0, 0], [0, 0.2], [20, 0.2], [20, 0]);
   expect(left(over, track("A", "10 0", "20 0"))).toEqual([["U1.1", "U2.1", [[0, 0], [0, 0.2], [10, 0.2]]]]); // biome-ignore format: a line's ends

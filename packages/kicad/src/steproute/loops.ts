@@ -16,6 +16,8 @@ import type { ConnectionEnd, RoutedConnection, RouteStepSpec } from "./types.js"
 const WORTH = 1;
 /** Points are rounded to KiCad's unit, in mm. */
 const ROUNDED = 2e-6;
+/** How far beside another's middle a track along it is still on it, in parts of its half width. */
+const BESIDE = 0.5;
 
 /** What the items of ways are called, beside those that stand. */
 const NEW = "new";
@@ -84,7 +86,7 @@ function itemsOf(way: RoutedConnection, spec: Spec, layers: ReadonlySet<string>)
 interface Met {
   /** On the way itself. */
   at: Point;
-  /** Where it may end there: in the middle of a via. */
+  /** Where it may end there: in the middle of a via or a track. */
   end: ConnectionEnd;
   island: NetItem[];
   leg: number;
@@ -166,7 +168,8 @@ function metOn({ layer, points }: LayerStep, islands: readonly NetItem[][]): Omi
     const found = all.flatMap(({ island, item }) =>
       commonPoints([from, to], item).map((at) => {
         const along = start + distance(from, at);
-        const end = onCopper(item, item.kind === "via" ? item.at : at);
+        const middle = item.kind === "via" ? item.at : item.kind === "track" ? nearestOn(item.points, at) : at;
+        const end = onCopper(item, middle);
         return { at: roundPoint(at), end: item.kind === "pad" ? { ...end, name: item.id } : end, island, after, along };
       }),
     );
@@ -187,6 +190,7 @@ function commonPoints([a, b]: readonly [Point, Point], item: NetItem): Point[] {
   const line = item.points;
   const isOn = (point: Point, other: readonly Point[]) => distance(point, nearestOn(other, point)) <= ROUNDED;
   const ends = [...line.filter((point) => isOn(point, [a, b])), ...[a, b].filter((point) => isOn(point, line))];
+  const beside = [a, b].filter((point) => !isOn(point, line) && runsAlong([a, b], point, item));
   const crossings = line.slice(1).flatMap((d, i) => {
     const c = line[i]!;
     if (!segmentsCross(a, b, c, d)) return [];
@@ -194,7 +198,19 @@ function commonPoints([a, b]: readonly [Point, Point], item: NetItem): Point[] {
     const t = ((c[0] - a[0]) * v[1] - (c[1] - a[1]) * v[0]) / (u[0] * v[1] - u[1] * v[0]);
     return [[a[0] + t * u[0], a[1] + t * u[1]] as Point];
   });
-  return [...ends, ...crossings];
+  return [...ends, ...beside, ...crossings];
+}
+
+/** Whether a piece of a way leads along a track from one of its ends, so little beside its middle that it joins no more. */
+function runsAlong([a, b]: readonly [Point, Point], from: Point, { points: line, width }: NetItem & { kind: "track" }) {
+  const [c, d] = [line[0]!, line.at(-1)!];
+  const length = distance(a, b) * distance(c, d);
+  const cross = (b[0] - a[0]) * (d[1] - c[1]) - (b[1] - a[1]) * (d[0] - c[0]);
+  const near = nearestOn(line, from);
+  const isInside = [c, d].every((end) => distance(end, near) > ROUNDED);
+  return (
+    line.length === 2 && isInside && Math.abs(cross) < 1e-6 * length && distance(from, near) <= (BESIDE * width) / 2
+  );
 }
 
 const tipsOf = (path: readonly RouteLeg[]): (Point | undefined)[] => {
@@ -227,6 +243,8 @@ function between(path: readonly RouteLeg[], from: Met, to: Met): RouteLeg[] {
     };
     const tip = ({ at, end }: Met) => (distance(at, end.at) > ROUNDED ? [end.at, at] : [at]);
     const whole = [...(isFirst ? tip(from) : []), ...points, ...(isLast ? tip(to).reverse() : [])];
-    return { ...bare, points: whole, ...((left.from || left.to) && { necks: left }) };
+    // It may end where a corner is.
+    const line = whole.filter((point, k) => k === 0 || distance(point, whole[k - 1]!) > ROUNDED);
+    return { ...bare, points: line, ...((left.from || left.to) && { necks: left }) };
   });
 }
