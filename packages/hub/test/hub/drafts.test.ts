@@ -171,17 +171,17 @@ it("tells a chat nothing that others saved since its staged changes began as tak
   const { base } = draft!;
   const [first] = Object.values(turns);
   const staged = [{ type: "added", after: { label: expect.stringContaining("text") } }];
-  for (const since of [undefined, saved!.commit])
-    expect(await hub.designChanges(threadId, since)).toMatchObject({
-      from: base,
-      board: staged,
-      sheets: [{ file: "amp.kicad_sch", changes: staged }],
-    });
-  // What the draft began with tells of all that came before.
-  expect(await hub.designChanges(threadId, first!.base!)).toMatchObject({
-    from: first!.base,
-    board: [{ type: "changed" }, ...staged],
+  expect(await hub.designChanges(threadId, saved!.commit)).toMatchObject({
+    from: base,
+    board: staged,
+    sheets: [{ file: "amp.kicad_sch", changes: staged }],
   });
+  // What others saved in the chat's own turn, before the draft, is news to it; the turn's first version tells it, too.
+  for (const since of [undefined, first!.base!])
+    expect(await hub.designChanges(threadId, since)).toMatchObject({
+      from: first!.base,
+      board: [{ type: "changed" }, ...staged],
+    });
 });
 
 it("ends staged changes with the turn in which the chat took them back", async () => {

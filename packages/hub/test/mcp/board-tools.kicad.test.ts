@@ -51,6 +51,10 @@ def copper_ends(pad):
         if layers and pad.GetEffectiveShape(layers[0]).Collide(point, width // 2 + 1000): found += 1
     return found
 def as_it_lies(pad):
+    # What is drawn beside a custom pad's anchor is its copper, too.
+    if pad.GetShape() == pcbnew.PAD_SHAPE_CUSTOM:
+        box = pad.GetBoundingBox()
+        return [mm(box.GetWidth()), mm(box.GetHeight())]
     size = [mm(pad.GetSize().x), mm(pad.GetSize().y)]
     return size[::-1] if round(pad.GetOrientationDegrees()) % 180 == 90 else size
 fills = {}
