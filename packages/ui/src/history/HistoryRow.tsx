@@ -29,7 +29,7 @@ export function HistoryRow(props: HistoryRowProps) {
   const state = entry.partly && "partly undone";
   // Beside that and a button, one line has no room for a chat's name.
   const told = entry.told ?? (state && 2);
-  const isLong = joined([source, state], " · ").length > TWO_LINES;
+  const isCut = told && told < Infinity && joined([source, state], " · ").length > TWO_LINES;
   const menu = menuOf(props);
   const time = (
     <span className="time" title={new Date(onClock(at)).toLocaleString()}>
@@ -66,8 +66,8 @@ export function HistoryRow(props: HistoryRowProps) {
         }
       >
         <span className={classes("cut", brief && "items")}>{title}</span>
-        <span className={classes("detail small", told !== undefined && (isLong ? "told" : "flowing"))}>
-          {told && isLong ? (
+        <span className={classes("detail small", told !== undefined && (isCut ? "told" : "flowing"))}>
+          {isCut ? (
             <span className="cut" style={{ WebkitLineClamp: told }}>
               {time}
               {source}

@@ -145,7 +145,7 @@ export interface HistoryEntry {
   title: string;
   /** Who or what made it; may be empty. */
   source: string;
-  /** The title tells only that something was done, and the source what: it may take so many lines. */
+  /** The title tells only that something was done, and the source what: on so many lines at most. */
   told?: number;
   tip: string;
   version?: DesignVersion;
@@ -694,21 +694,13 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const { items = [], followed, kept = [] } = restore;
     const title = restoreToast(restore.undo, restore.files.length, [...items, ...kept], lost);
     const apart = leftApart(project, restore.after);
-    const what = joined(
-      [
-        restoredWhat(project, threads, restore, origins),
-        itemsText(items),
-        followedText(followed),
-        leftText(kept),
-        apartText(apart, "still "),
-      ],
-      " · ",
-    );
-    // The row's two lines may have no room for what stayed.
+    const left = joined([itemsText(items), followedText(followed), leftText(kept), apartText(apart, "still ")], " · ");
+    const what = joined([restoredWhat(project, threads, restore, origins), left], " · ");
+    // Of many parts, the row names a few.
     const stayed = [itemsText(items, Infinity), followedText(followed, Infinity)].filter((text) => text !== "");
     const tip = [...lostLine(lost), ...stayed, ...(kept.length > 1 ? kept : []), ...apartLines(apart)].join("\n");
     const change = isOver ? { ...restore, before: null } : restore;
-    return { ...entry("restore", title, change, what, tip), told: 2 };
+    return { ...entry("restore", title, change, what, tip), told: left === "" ? 2 : Infinity };
   };
   return [
     ...applies.map((apply) => made("apply", applyTitle(apply), apply)),
