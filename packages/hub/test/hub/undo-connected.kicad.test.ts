@@ -212,6 +212,48 @@ it("leaves all of a change that put a part between two others, where somebody ha
   expect(files(scene)).toEqual(end);
 });
 
+it("leaves off what hung on a replaced part's old pins, where the part stays as it was turned on the board since", async () => {
+  const scene = await demo("pic_programmer");
+  const { hub, projectId } = scene;
+  const swapped = await hub.swapPart(projectId, null, { ref: "U1", symbol: "Memory_EEPROM:AT24CS64-SSHM" }, true);
+  if (!swapped.ok) throw new Error(swapped.error);
+  const { before, after } = swapped;
+  const chat = await working(scene, "One");
+  await chat.draw({ op: "rotate", ref: "U1", angle: 180, tracks: "leave" });
+  await chat.stop();
+  const end = files(scene);
+  // Nothing else is left to undo.
+  for (const partly of [false, true])
+    await expect(
+      hub.restore(projectId, before!, { after: after!, undo: true, partly, withFaults: true }),
+    ).rejects.toMatchObject({ code: "changed-since", message: expect.stringContaining("(U1 by chat “One”") });
+  expect(files(scene)).toEqual(end);
+});
+
+it("leaves the wires where they were led to a part's new place, where others gave it another value since", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const file = "ecc83-pp.kicad_sch";
+  const start = text(scene, file);
+  const { commit: to } = await hub.createCheckpoint(projectId, "");
+  // R2 with the wires at both of its pins and its GND, and a new wire to where it stood.
+  const moved = start
+    .replace("(at 154.94 127 0)", "(at 165.1 127 0)")
+    .replace("(at 154.94 132.08 0)", "(at 165.1 132.08 0)")
+    .replace("(xy 154.94 130.81) (xy 154.94 132.08)", "(xy 165.1 130.81) (xy 165.1 132.08)")
+    .replace("(xy 154.94 118.11) (xy 154.94 123.19)", "(xy 165.1 118.11) (xy 165.1 123.19)")
+    .replace(
+      /\)\s*$/,
+      '\t(wire\n\t\t(pts\n\t\t\t(xy 154.94 118.11) (xy 165.1 118.11)\n\t\t)\n\t\t(uuid "a0000000-0000-4000-8000-000000000001")\n\t)\n)\n',
+    );
+  writeFileSync(join(scene.root, file), withValue(withValue(moved, "R2", "1"), "C1", "1"));
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+  writeFileSync(join(scene.root, file), withValue(text(scene, file), "R2", "2"));
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  expect(undone).toMatchObject({ ok: true, items: ["R2"] });
+  expect(text(scene, file)).toBe(withValue(moved, "R2", "2"));
+});
+
 it("names what has joined a net since the change renamed it, not the net's old pins", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;

@@ -105,7 +105,7 @@ export async function changeOnly(
   const { before, step } = asked;
   const scope = await scopeOf(hub, projectId, asked, viaKicad, board);
   const { extent, isRenaming, all, own, since, unsaved } = scope;
-  const staying = await staysWith(hub, projectId, leaving.items, scope.steps, isRedo(asked) ? asked.to : null);
+  const staying = await staysWith(hub, projectId, leaving.items, scope.steps, asked.to);
   const { done, blocked, ...taken } = await takenApart(hub, projectId, asked, scope, staying);
   const rest = await leftAlone(hub, projectId, asked, scope);
 

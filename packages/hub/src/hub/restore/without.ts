@@ -1,6 +1,7 @@
 // One change, taken out of a file that others have changed as well.
 
 import { rm } from "node:fs/promises";
+import { isDeepStrictEqual } from "node:util";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectionsOf, leadingOn, tracksFrom } from "@gavrovesk/kicad/pcbsync";
 import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
@@ -279,14 +280,14 @@ export interface Staying {
  * would fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which
  * go apart where only the board was changed. What the change drew to connect the part stays, too, but for tracks that
  * lead to what goes. A label stays without them: the part's pads have its net on the board.
- * @param undone for a Redo, the version that has what it would bring back: that stays away with its part
+ * @param first the version before the change, with what it took away: at a part that stays, that does not come back
  */
 export async function staysWith(
   hub: Hub,
   projectId: string,
   items: readonly Clash[],
   steps: Extent["steps"],
-  undone: string | null,
+  first: string,
 ): Promise<Staying> {
   const stays = { keys: items.map(({ key }) => key), names: namesIn(items) };
   const found = items.length > 0 ? await hub.designOrNull(projectId) : null;
@@ -299,10 +300,10 @@ export async function staysWith(
     return inThread(import.meta.url, withWholeParts, [copy, stays, touched, isAway]);
   };
   let { keys, names } = await staysIn(root, stays, touched);
-  if (undone !== null) {
-    const version = await hub.history(projectId).checkout(undone);
+  if (removed.size > 0) {
+    const version = await hub.history(projectId).checkout(first);
     try {
-      await renameAsNow(hub, projectId, undone, version.root);
+      await renameAsNow(hub, projectId, first, version.root);
       ({ keys, names } = await staysIn(version.root, { keys, names }, { ...touched, added: removed }, true));
     } finally {
       await rm(version.dir, { recursive: true, force: true });
@@ -388,7 +389,7 @@ export async function stepsOfParts(
 }
 
 interface Touched {
-  /** The uuids of items, and those of them that were added. */
+  /** The uuids of items, and those of them that were not there before, or elsewhere. */
   ids: ReadonlySet<string>;
   added: ReadonlySet<string>;
   /** The references of their parts. */
@@ -409,12 +410,14 @@ export async function itemsChanged(
   const all = await designChanges(hub, projectId, steps, some);
   const items = all.flatMap(statesOf);
   const refs = items.flatMap(({ refs, ref = "" }) => refs ?? [ref]);
+  // A wire may have been led from an old pin to a new one.
+  const moved = all.flatMap((change) => (change.type === "changed" && hasMoved(change) ? change.after.key : []));
   const added = all.flatMap((change) => (change.type === "added" ? change.after.key : []));
   const removed = all.flatMap((change) => (change.type === "removed" ? change.before.key : []));
   return {
     ids: new Set(items.map(({ key }) => key)),
-    added: new Set(added),
-    removed: new Set(removed),
+    added: new Set([...added, ...moved]),
+    removed: new Set([...removed, ...moved]),
     refs: new Set(refs),
   };
 }
@@ -442,6 +445,11 @@ async function designChanges(
   return all;
 }
 
+/** Whether a wire, label or power symbol lies elsewhere. A symbol's box changes with its drawing, too. */
+const hasMoved = ({ before, after }: { before: ChangedItem; after: ChangedItem }): boolean =>
+  (/^wire$|label$/.test(after.kind) || after.ref?.startsWith("#") === true) &&
+  !isDeepStrictEqual(before.at ?? before.box, after.at ?? after.box);
+
 /** Whether the item with an id, as KiCad writes it, has the same text twice; false also where that can't be told. */
 function isSameAround(id: string, ...texts: [string, string]): boolean {
   const [one, other] = texts.map((text) => {
@@ -461,7 +469,7 @@ const statesOf = (change: DesignChange): ChangedItem[] => [
 
 /**
  * Threads call it.
- * @param isAway what stays is what a Redo does not bring back
+ * @param isAway what stays is what does not come back
  */
 export async function withWholeParts(
   copy: DesignCopy,
@@ -511,10 +519,13 @@ function piecesOfParts(
       return sheet
         .symbols()
         .filter((symbol) => touched.has(uuidOf(symbol)))
-        .map((symbol) => ({ ids: [uuidOf(symbol)], refs: ownRefs(symbol, paths).filter(isNumbered) }));
+        .map((symbol) => ({ ids: [uuidOf(symbol)], refs: ownRefs(symbol, paths).filter(isPartRef) }));
     }),
   ];
 }
+
+/** Power symbols have numbers as well, which nobody knows them by. */
+const isPartRef = (ref: string): boolean => isNumbered(ref) && !ref.startsWith("#");
 
 const kindOf = (path: string) => (/(?:pcb|pro)$/.exec(path)?.[0] ?? "sch") as "pcb" | "pro" | "sch";
 
