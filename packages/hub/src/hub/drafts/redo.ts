@@ -161,7 +161,8 @@ async function remakeDraft(
   const { dir } = await freshFolder(hub, projectId, threadId, version, meta);
   const chain = draftChain(threadId);
   await history.dropChain(chain);
-  await history.capture(chain, null, "draft remade on the current design", { workTree: dir });
+  // Remade twice within a second, the draft would have one head on two designs, and who reviewed it on one approve both.
+  await history.capture(chain, null, `draft remade on ${meta.base ?? "an empty design"}`, { workTree: dir });
   const head = (await history.head(chain)) ?? version;
   await tellDraft(hub, threadId, meta, head, lines);
 }
