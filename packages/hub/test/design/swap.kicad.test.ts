@@ -101,13 +101,15 @@ it("says why it does not replace a part that is kept off the board", async () =>
 });
 
 it("tells of the footprint that only the board names, and holds new pins to its pads", async () => {
-  const { swap } = await open("custom_pads_test");
-  const own = "custom_pads_test:DO-214AB";
-  const { swap: view } = done(await swap({ ref: "R2", value: "10k" }, false));
-  const warning = `R2’s symbol names no footprint; the board has ${own}, which every sync keeps.`;
+  const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
+  const own = "Footprints:R_Axial_DIN0207_L6.3mm_D2.5mm_P7.62mm_Horizontal";
+  const unnamed = read(design.sch!).replace(/("Reference" "R3".*?"Footprint" )"[^"]+"/s, '$1""');
+  writeFileSync(join(root, design.sch!), unnamed);
+  const { swap: view } = done(await swap({ ref: "R3", value: "10k" }, false));
+  const warning = `R3’s symbol names no footprint; the board has ${own}, which every sync keeps.`;
   expect(view).toMatchObject({ footprint: { from: own, to: own }, warnings: [warning] });
-  const other = await swap({ ref: "AE1", symbol: "custom_pads_test:R", pins: { 1: "2" } }, false);
-  expect(other.swap!.errors).toEqual(["Pin 2 has no pad on custom_pads_test:1pin; its net would not reach the board."]);
+  const other = await swap({ ref: "R3", symbol: "Device:R_Potentiometer", pins: { 1: "1", 2: "3" } }, false);
+  expect(other.swap!.errors).toEqual([`Pin 3 has no pad on ${own}; its net would not reach the board.`]);
 });
 
 it("asks for no pin map while a file can't take the change, and tells beside the questions what KiCad has open", async () => {
